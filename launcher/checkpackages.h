@@ -187,6 +187,10 @@ inline void checkPackageMap(const IPropertyTree &tree, const char *file, const c
         const CheckedPackage *package = map->queryResolvedPackage(element.queryAttribute("@id"));
         if (!package)
             continue;
+        if (package->queryTree() != &element) {
+            fprintf(stderr, "Note: the package %s is there twice. Only the last one counts\n", package->queryId());
+            continue;
+        }
         checkSubFiles(*package, errors);
         if (!hasQueries)
             package->validate(warnings, errors);

@@ -262,6 +262,12 @@ private:
             program.noteDone(sources, label, asked);
         else
             fail(step, reason);
+        if (reason.empty() && program.queryWritten().empty())
+            fprintf(
+                stderr,
+                "Note: %s has written no file. It is a data program, which clients cannot call, because its name ends "
+                "in _data\n",
+                program.getName().c_str());
         return reason.empty();
     }
 

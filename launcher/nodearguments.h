@@ -19,13 +19,15 @@ inline std::string findDefaultConfiguration()
     return "etc/quirn.yaml"; // the engine then reports that the file is missing
 }
 
+/// The older form of the configuration. If this file exists, the engine reads it in place of the default.
+constexpr char olderConfiguration[] = "QuirnTopology.xml";
+
 inline bool namesConfiguration(const std::vector<std::string> &arguments)
 {
     for (const std::string &argument : arguments)
         if (argument.starts_with("--config="))
             return true;
-    return std::filesystem::exists("QuirnTopology.xml"); // the older form of the configuration, which the engine finds
-                                                         // itself
+    return std::filesystem::exists(olderConfiguration);
 }
 
 /// "--port=N" is the port of the first listener, where clients connect.

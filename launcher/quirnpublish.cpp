@@ -214,7 +214,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     const Trial::Texts refused =
         options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Texts();
     connectToStore(options, !removesQueries);
-    ServingNodes nodes(querySet.c_str());
+    ServingNodes nodes(options, querySet.c_str());
     nodes.noteFailures();
     uint64_t change = 0; // the last change that nodes have to serve
     std::vector<std::string> changed = removals.queries;

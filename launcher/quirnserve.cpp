@@ -31,7 +31,8 @@ constexpr char usage[] =
     "Libraries whose names end in _data write the data of the others. All options of a node are allowed.\n"
     "  --try=PATH,...   example requests to print when a new node has started, such as hello?name=Ada\n"
     "  --service=NAME   the systemd service that runs the node. The node is then not started here\n"
-    "  --unbuilt=NAME,...   queries whose present version could not be built\n";
+    "  --unbuilt=NAME,...   queries whose present version could not be built\n"
+    "  --all            there are no other libraries, so data that none of them writes any more is named\n";
 
 constexpr char makeOption[] = "--make=";
 
@@ -49,6 +50,8 @@ struct Arguments
                 service = argument.substr(10);
             else if (argument.starts_with("--unbuilt="))
                 splitList(argument.c_str() + 10, ',', unbuilt, true);
+            else if (argument == "--all")
+                areAll = true;
             else if (argument.starts_with("--createStore")) // it always does
                 continue;
             else if (argument.starts_with("--greet="))
@@ -76,6 +79,7 @@ struct Arguments
     bool isPlain;         // the caller has not said what the node serves
     int greeted = 0;      // for a call that only greets: the process of the node that is starting; otherwise 0
     std::string mistakes; // for the greeting, one on each line
+    bool areAll = false;  // the libraries are all that there are
     bool asksForHelp = false;
 };
 
@@ -249,7 +253,7 @@ public:
             return true;
         }
         publish(waiting, mistakes);
-        FileReaders(files).printNotes();
+        FileReaders(files).printNotes(arguments.areAll);
         const std::string &unit = arguments.service;
         if (isRunning)
             reload(mistakes);
@@ -320,9 +324,8 @@ private:
     /// If the service has just been started, its node is still loading the queries.
     bool isStarting() const
     {
-        const char *const systemctl = "/usr/bin/systemctl"; // a container may lack it
-        return !arguments.service.empty() && std::filesystem::exists(systemctl) &&
-               run(systemctl, {"is-active", "--quiet", arguments.service}) == 0;
+        constexpr char hasProcess[] = "systemctl show -P MainPID \"$0\" 2>/dev/null | grep -q '[1-9]'";
+        return !arguments.service.empty() && run("/bin/sh", {"-c", hasProcess, arguments.service}) == 0;
     }
     void leaveOutMissing(Mistakes &mistakes) const
     {

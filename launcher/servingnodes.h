@@ -4,6 +4,8 @@
 // published.
 
 #include "platform/core/clock.h"
+#include "platform/core/containers.h"
+#include "platform/io/socket.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/headerstamp.h"
 #include "platform/store/backend.h"
@@ -18,7 +20,15 @@
 class ServingNodes
 {
 public:
-    explicit ServingNodes(const char *querySet) : querySet(querySet) {}
+    ServingNodes(const IPropertyTree &options, const char *querySet) : querySet(querySet)
+    {
+        StringArray served;
+        splitList(options.queryAttribute("@querySets"), ',', served, true);
+        if (served.contains(querySet) && options.countMatches("QuirnServerProcess") > 1)
+            for (const IPropertyTree &node : eachMatch(options, "QuirnServerProcess"))
+                if (IpAddress address; address.set(node.queryAttribute("@netAddress")))
+                    configured.push_back(address);
+    }
 
     /// Call this before anything is published, because that is not to blame for what has failed already.
     void noteFailures()
@@ -66,9 +76,10 @@ public:
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
     /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
     /// suspended, or fails without having a package. Returns a note for the user, or an empty text.
-    std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries) const
+    std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries,
+                                unsigned patienceMs = 60000) const
     {
-        constexpr unsigned patienceMs = 60000, withFailuresMs = 15000, pauseMs = 50;
+        constexpr unsigned withFailuresMs = 15000, pauseMs = 50;
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
             const Missing missing = tryFindMissing(published, queries);
             if (missing.text.empty())
@@ -104,9 +115,13 @@ private:
     {
         Missing missing;
         std::string unconcerned, leftBehind;
-        bool isAnyThere = false;
+        bool isAnyThere = false, isOwnClusterThere = false;
+        std::vector<IpAddress> absent = configured;
         forEachNode([&](const std::string &address, const NodeRecord &node) {
             isAnyThere |= node.isConnected;
+            SocketEndpoint place;
+            place.set(address.c_str());
+            isOwnClusterThere |= std::erase(absent, place.address) && node.isConnected;
             const std::string name = "\n  node " + address + ": ";
             if (node.servedChange < published) {
                 missing.text += name + (node.isConnected ? "has not loaded it yet" : "is not connected to the store");
@@ -127,6 +142,14 @@ private:
                 }
             }
         });
+        if (!isOwnClusterThere) // perhaps nobody has started it yet
+            absent.clear();
+        for (const IpAddress &address : absent) {
+            StringBuffer name;
+            missing.text += "\n  node " + std::string(address.getText(name).text()) +
+                            ": is not connected to the store, or does not serve " + querySet;
+            missing.mayFollow = true;
+        }
         if (!isAnyThere)
             missing.note = std::string("no node that serves ") + querySet + " is connected to the cluster store";
         else if (!unconcerned.empty())
@@ -163,5 +186,6 @@ private:
     }
 
     const char *const querySet;
+    std::vector<IpAddress> configured; // the nodes that should serve it, if they are a cluster
     std::set<std::tuple<std::string, std::string, std::string>> failedBefore; // address, query and reason
 };

@@ -2,7 +2,9 @@
 
 // Functions for all programs that work on the cluster store.
 
+#include "kzn/kzn/process.h"
 #include "kzn/kznmain/options.h"
+#include "launcher/nodearguments.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
 #include "platform/loader/dllserver.h"
@@ -18,8 +20,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <grp.h>
+#include <pwd.h>
 #include <set>
 #include <string>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -43,6 +48,20 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
         mustExist && isMissing ? ". Start this program in the same folder and with the same configuration as the node"
                                : "",
         mayCreate && mustExist && isMissing ? ". If there is no store yet, create it with --createStore" : "");
+}
+
+/// A node that runs as another user could not read files that root writes. So root continues as the owner of the store.
+inline void becomeOwnerOfStore()
+{
+    StringBuffer place;
+    struct stat store;
+    const passwd *const owner =
+        !geteuid() && !stat(getStorePlace(place).text(), &store) && store.st_uid ? getpwuid(store.st_uid) : nullptr;
+    if (!owner)
+        return;
+    fprintf(stderr, "Continuing as %s, the owner of %s\n", owner->pw_name, place.text());
+    if (initgroups(owner->pw_name, owner->pw_gid) || setgid(owner->pw_gid) || setuid(owner->pw_uid))
+        throwErrorf(MSGAUD_user, errno, "Cannot continue as %s: %s", owner->pw_name, strerror(errno));
 }
 
 /// Returns whether a node has this option, which may be in one of its sections.
@@ -124,8 +143,12 @@ inline IPropertyTree *loadOptions(char **argv, const std::vector<OwnOption> &own
     OptionForm form = queryOptionForm();
     for (const OwnOption &one : own)
         form.add(one.name, OptionForm::Value);
-    const auto load = [argv](const OptionForm *known) {
-        return loadConfiguration("version: \"1.0\"\nquirn:\n", argv, "quirn", "QUIRN", nullptr, known);
+    std::vector<std::string> arguments;
+    for (; *argv; ++argv)
+        arguments.push_back(*argv);
+    arguments = readNodeArguments(std::move(arguments));
+    const auto load = [&](const OptionForm *known) {
+        return loadConfiguration(nullptr, pointersTo(arguments).data(), "quirn", "QUIRN", olderConfiguration, known);
     };
     try {
         return load(&form);
@@ -149,8 +172,11 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         for (char **argument = argv + 1; *argument; ++argument)
             if (strncmp(*argument, "--", 2) != 0)
                 others.push_back(*argument);
-        Owned<IPropertyTree> options(loadOptions(argv, own));
-        settleForms(*options);
+        const Owned<IPropertyTree> options(loadOptions(argv, own));
+        topology.link(options.get());
+        readStoreOptions();
+        readPlaces();
+        becomeOwnerOfStore();
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
         const Owned<IException> failure(takeCaught());

@@ -36,14 +36,14 @@ public:
                 add("the query " + std::string(query.queryAttribute("@id")),
                     Owned<IConstWorkUnit>(workunits->open(wuid)).get());
     }
-    /// Prints a note for each file that is only written, or only read.
-    void printNotes() const
+    /// Prints a note for each file that is only written and, if the programs are all that there are, only read.
+    void printNotes(bool areAll) const
     {
         for (const auto &[file, writer] : writers) {
             const auto reader = readers.find(file);
             if (inMaps.count(file))
                 continue;
-            if (writer.empty() && reader != readers.end())
+            if (areAll && writer.empty() && reader != readers.end())
                 fprintf(stderr,
                         "Note: no program in queries/ writes %s any more, but %s still reads it, with its old rows. If "
                         "the file has another name now, use this name there, too\n",

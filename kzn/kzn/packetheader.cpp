@@ -154,8 +154,6 @@ unsigned QuirnPacketHeader::findMySubChannel() const
 static constexpr uint32_t packetRevision = 1; // increase it if other builds would misread packets
 static constexpr unsigned revisionShift = 16;
 
-std::atomic<bool> areFileRangesRead{true}, areLibrariesHashed{true};
-
 uint32_t getClusterLayout() { return packetRevision << revisionShift | numChannels; }
 
 static std::string describeChannels(uint32_t layout)
@@ -176,7 +174,7 @@ std::string describeOtherLayout(uint32_t other)
 
 void checkLayout(const QuirnPacketHeader &request)
 {
-    if (!request.layout || (request.layout & ~hasFileRanges) == getClusterLayout())
+    if (request.layout == getClusterLayout())
         return;
     StringBuffer agent, server;
     throwErrorf(MSGAUD_operator, errorNoReply, "Node %s refuses requests from node %s: %s",

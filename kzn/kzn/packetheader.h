@@ -112,8 +112,7 @@ public:
     ServerIdentifier serverId;                         // the server that sent the request
     ServerIdentifier subChannels[maxAgentsPerChannel]; // the agents of the channel, by preference; ends at the first
                                                        // null
-    uint32_t layout = 0;                               // getClusterLayout() of the server; 0: its build does not send
-                                                       // it
+    uint32_t layout = 0;                               // getClusterLayout() of the server
 
 private:
     void storeUid(uint32_t value) { std::atomic_ref<uint32_t>(uid).store(value); }
@@ -124,21 +123,6 @@ static_assert(sizeof(QuirnPacketHeader) == 64);
 /// A hash of what the nodes of a cluster have to agree on, besides the version of a query: the number of channels, and
 /// the form of packets.
 uint32_t getClusterLayout();
-
-/// A flag in the layout of requests whose entries name ranges of files. Agents of earlier builds refuse such requests.
-constexpr uint32_t hasFileRanges = 1u << 31;
-/// A node whose agents can read such requests lists this in the store, among the versions of queries that it has. It
-/// has no entry of its own there, because each node writes the records of all nodes, and nodes of earlier builds would
-/// drop an entry that they do not know.
-constexpr hash64_t readsFileRanges = 0x72616e6765733031;
-/// Whether the agents of all nodes can read such requests.
-extern std::atomic<bool> areFileRangesRead;
-/// A node lists this in the same place if it can hash queries as earlier builds do.
-constexpr hash64_t choosesHashes = 0x6c69627261723032;
-/// Whether the hash of a query includes the libraries that its agents need, and its files also with `lockSuperFiles`,
-/// with `allFilesDynamic` and in compulsory packages. Some earlier builds leave them out, and others always include
-/// them. So as long as there is a node that leaves them out, all nodes do.
-extern std::atomic<bool> areLibrariesHashed;
 
 /// Throws if the server that sent the request has another layout. Its agents would otherwise read other parts of the
 /// data than it expects.

@@ -38,7 +38,6 @@ inline Setting<bool> adhocQuirn;   // a workunit-queue listener exists
 extern StringBuffer pluginDirectory; // a list separated by ":"
 extern StringBuffer queryDirectory;
 extern StringBuffer spillDirectory;
-extern StringBuffer tempDirectory;
 extern StringBuffer logDirectory;
 extern HardwareInfo hdwInfo;
 

@@ -7,7 +7,6 @@
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/partialcounts.h"
-#include "kzn/kznplan/sentextract.h"
 #include "kzn/kznplan/silenthelper.h"
 #include "platform/core/caught.h"
 #include "platform/io/stream.h"
@@ -68,8 +67,8 @@ bool CQuirnAgentActivity::needsRowAllocator() const { return bool(serializer); }
 void CQuirnAgentActivity::startHelper()
 {
     const byte *parentExtract = readExtract();
-    basehelper->onCreate(&codeContext, nullptr, &serializedCreate);
-    basehelper->onStart(parentExtract, &serializedCreate);
+    basehelper->create(&codeContext, nullptr, &serializedCreate);
+    basehelper->begin(parentExtract, &serializedCreate);
     deserializeExtra(serializedCreate);
 }
 
@@ -77,14 +76,13 @@ const byte *CQuirnAgentActivity::readExtract()
 {
     unsigned length;
     serializedCreate.read(length);
-    const auto *sent = static_cast<const byte *>(serializedCreate.take(length & ~isStoredRow));
+    const auto *sent = static_cast<const byte *>(serializedCreate.take(length));
     IOutputMetaData *format = basefactory.queryExtractFormat();
     const bool ownsRows = format && (format->getMetaFlags() & MDFneedserializedisk) && length;
-    REQUIRE(ownsRows == bool(length & isStoredRow)); // servers of earlier builds sent addresses instead
     if (!ownsRows)
         return sent;
     MemoryBuffer stored;
-    stored.wrap(length & ~isStoredRow, sent);
+    stored.wrap(length, sent);
     Owned<ISerialInputStream> stream(createBufferSerialStream(stored));
     CStreamRowSource source(stream.get());
     Owned<IEngineRowAllocator> allocator(codeContext.getRowAllocator(format, queryId()));

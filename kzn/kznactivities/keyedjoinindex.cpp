@@ -4,7 +4,6 @@
 #include "kzn/kznactivities/keyedjoin.h"
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/indexreadinfo.h"
-#include "kzn/kznplan/sentextract.h"
 #include "platform/core/caught.h"
 #include "platform/observe/timing.h"
 
@@ -70,8 +69,8 @@ public:
 private:
     struct Entry
     {
-        PartNoType part;       // of the first file
-        uint16_t numFiles = 1; // how many files to search, from that one on
+        PartNoType part; // of the first file
+        uint16_t numFiles;
         uint64_t group;
         const void *input; // points into the packet
     };
@@ -113,13 +112,9 @@ private:
     void readEntries()
     {
         const SentRows inputs(helper.queryIndexReadInputMeta());
-        const bool areRanges = queryHeader().layout & hasFileRanges;
         while (serializedCreate.remaining()) {
             Entry &entry = entries.emplace_back();
-            serializedCreate.read(entry.part.partNo).read(entry.part.fileNo);
-            if (areRanges)
-                serializedCreate.read(entry.numFiles);
-            serializedCreate.read(entry.group);
+            serializedCreate.read(entry.part.partNo).read(entry.part.fileNo).read(entry.numFiles).read(entry.group);
             entry.input = inputs.take(serializedCreate);
             files.resize(std::max(files.size(), size_t(entry.part.fileNo) + entry.numFiles));
         }
@@ -372,7 +367,7 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
     const PacketContext sent = splitContext(*packet);
     MemoryBuffer context;
     context.wrap(sent.context.length, sent.context.data);
-    const unsigned extractSize = (context.peek<unsigned>() & ~isStoredRow) + unsigned(sizeof(unsigned));
+    const unsigned extractSize = context.peek<unsigned>() + unsigned(sizeof(unsigned));
     MemoryBuffer request(sizeof(header), &header);
     request.append(packet->getTraceLength(), packet->queryTraceInfo());
     if (sent.values.data) // the trace section says whether there are values

@@ -166,6 +166,7 @@ protected:
     /// The names in `context` whose values were set by this run, not by its client.
     std::set<std::string> ownStoredValues GUARDED_BY(contextCrit);
     unsigned valueReads GUARDED_BY(contextCrit) = 0;
+    std::unique_ptr<std::set<std::string>> namesRead GUARDED_BY(contextCrit); // in `context`; null: nobody wants them
     PTreeReaderOptions xmlStoredDatasetReadFlags = ptr_none;
     Owned<IDeserializedResultStore> deserializedResultStore GUARDED_BY(contextCrit);
 

@@ -7,11 +7,13 @@
 #include "kzn/kzncontext/rowreaders.h"
 #include "kzn/kzncontext/serverrun.h"
 #include "kzn/kznplan/logger.h"
+#include "kzn/kznplan/sentnames.h"
 #include "kzn/kznplan/statistics.h"
 #include "kzn/kznprotocol/requesttree.h"
 #include "kzn/kznprotocol/response.h"
 #include "platform/core/atend.h"
 #include "platform/core/caught.h"
+#include "platform/core/misspelt.h"
 #include "platform/loader/dllserver.h"
 #include "platform/observe/timing.h"
 #include "platform/runtime/contextbases.h"
@@ -33,7 +35,10 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     if (protocol)
         results = protocol->queryZorvResultsSection();
     context.link(request);
-    const bool hasOptions = options.setFromContext(request, askedThreads);
+    const bool hasOptions = options.setFromContext(request, askedThreads, flags & ProtocolFlag_XmlRequest);
+    findNewNames(*request);
+    if (!newNames.empty())
+        namesRead = std::make_unique<std::set<std::string>>();
     xmlStoredDatasetReadFlags = xmlReadFlags;
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
@@ -144,6 +149,16 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
             context->addChild(nullptr, linked(&parameter));
 }
 
+void CQuirnServerContext::findNewNames(const IPropertyTree &request)
+{
+    anyName(request, [&](const char *name) {
+        SentNames *const known = factory->querySentNames();
+        if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
+            newNames.insert(name);
+        return newNames.size() == SentNames::mostNames;
+    });
+}
+
 CQuirnServerContext::~CQuirnServerContext()
 {
     if (debugSession) // `done` was not called
@@ -223,8 +238,11 @@ void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
         return;
     LockScope block(contextCrit);
     serializePTree(isOnce ? copyValues(ResultSequenceOnce).get() : nullptr, out);
-    if (stored)
-        serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (!stored)
+        return;
+    serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (namesRead) // agents may read any of them
+        namesRead->insert(newNames.begin(), newNames.end());
 }
 
 /// A client's rows in their stored form, of which only the agents that read them know the format.
@@ -280,8 +298,28 @@ void CQuirnServerContext::perform(IOxtProcess &query)
         performDebugged(query);
     else
         runWorkflow(query);
+    tellUnreadNames();
     if (newFiles)
         newFiles->publish();
+}
+
+/// Clients may send more than a query reads, so only the log tells that a parameter has no effect.
+void CQuirnServerContext::tellUnreadNames()
+{
+    if (newNames.empty())
+        return;
+    LockScope block(contextCrit);
+    for (const std::string &written : newNames) {
+        const bool isAttribute = written[0] == '@';
+        MeantName name(std::string_view(written).substr(isAttribute));
+        for (const std::string &read : *namesRead)
+            name.compare(read);
+        if (isAttribute && name.exists())
+            throwErrorf(MSGAUD_user, errorDataValue, "In XML, the parameter %s has to be an element, not an attribute",
+                        written.c_str() + 1);
+        if (!isAttribute && factory->querySentNames()->add(written) && !name.exists())
+            CTXLOG("No step has read the parameter %s", name.describe().c_str());
+    }
 }
 
 void CQuirnServerContext::runWorkflow(IOxtProcess &query)
@@ -301,11 +339,9 @@ void CQuirnServerContext::finishFailedRun(IException *e)
     auto attempt = [this](auto step) {
         try {
             step();
-        } catch (IException *second) {
-            Owned<IException> failure(second);
-            logOperatorException(second, nullptr, 0, "While cleaning up after a failed run");
         } catch (...) {
-            CTXLOG("Unknown exception while cleaning up after a failed run");
+            const Owned<IException> second(takeCaught());
+            logOperatorException(second.get(), nullptr, 0, "While cleaning up after a failed run");
         }
     };
     if (e)
@@ -395,7 +431,8 @@ void CQuirnServerContext::warnOfSlowRun(unsigned elapsedMs)
     LockScope block(abortLock);
     if (elapsedMs <= warnLimit)
         return;
-    logOperatorException(nullptr, nullptr, 0, "SLOW (%u ms): %s", elapsedMs, factory->queryQueryName());
+    logOperatorException(nullptr, nullptr, 0, "SLOW (%u ms): %s%s", elapsedMs, factory->queryQueryName(),
+                         protocol ? protocol->getSender().c_str() : "");
     warnLimit += elapsedMs; // so the next warning comes after twice the time
 }
 

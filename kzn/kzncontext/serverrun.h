@@ -184,11 +184,13 @@ private:
     void connectStatsWorkUnit(const IPropertyTree &request);
     void startWorkUnit();
     void readParameters(IConstWorkUnit &wu);
+    void findNewNames(const IPropertyTree &request);
 
     // The run.
     void perform(IOxtProcess &process);
     void performDebugged(IOxtProcess &process);
     void runWorkflow(IOxtProcess &process);
+    void tellUnreadNames();
     void finishFailedRun(IException *e);
     void doPostProcess();
     void holdBack(uint64_t minNs);
@@ -221,6 +223,7 @@ private:
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
     AskedThreads askedThreads;
+    std::set<std::string> newNames; // of the request's parameters, and of its attributes that are no options
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
     std::function<bool(bool isHeld)> holdingWatcher;

@@ -7,6 +7,7 @@
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/conversions.h"
+#include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
 
@@ -34,12 +35,13 @@ StringBuffer &CQuirnServerContext::getQueryId(StringBuffer &result, bool isShare
 
 void CQuirnServerContext::getManifestFiles(const char *type, StringArray &files) const
 {
+    const std::string directory = getTempDirectory();
     StringBuffer id;
-    factory->queryDll()->getManifestFiles(type, getQueryId(id, true).text(), tempDirectory.text(), files);
+    factory->queryDll()->getManifestFiles(type, getQueryId(id, true).text(), directory.c_str(), files);
     for (const IQueryFactory *library : loadedLibraries) {
         StringBuffer libraryId("Q");
         libraryId.append(library->queryHash());
-        library->queryDll()->getManifestFiles(type, libraryId.text(), tempDirectory.text(), files);
+        library->queryDll()->getManifestFiles(type, libraryId.text(), directory.c_str(), files);
     }
 }
 

@@ -76,6 +76,8 @@ IPropertyTree &CQuirnContextBase::useOnceValues(const IQueryFactory &query) cons
 IPropertyTree &CQuirnContextBase::useValue(const char *name, unsigned sequence)
 {
     IPropertyTree &tree = useContext(sequence);
+    if (namesRead && int(sequence) == ResultSequenceStored)
+        namesRead->emplace(name, strcspn(name, "/"));
     if (int(sequence) == ResultSequencePersist && workUnit && !tree.queryChild(name)) {
         Owned<IWorkUnitResult> built(getWorkUnitResult(workUnit.get(), name, ResultSequencePersist));
         if (built && built->getStatus() != ResultStatusUndefined)

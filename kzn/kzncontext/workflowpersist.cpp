@@ -206,8 +206,8 @@ std::string QuirnWorkflowMachine::describeInputs(const CWorkflowItem &item) cons
     return text;
 }
 
-/// Another query may know other inputs of the persist, and earlier versions of the engine noted none. In these cases
-/// the times decide. If both are within the same second, the persist is built again, which is quick for such a persist.
+/// Another query may know other inputs of the persist. Then the times decide. If both are within the same second, the
+/// persist is built again, which is quick for such a persist.
 bool QuirnWorkflowMachine::hasOtherInputs(const CWorkflowItem &item, const char *expanded) const
 {
     const std::string noted = "\n" + readPersistText(expanded, inputsSuffix);

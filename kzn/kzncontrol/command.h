@@ -5,6 +5,7 @@
 #include "platform/core/text.h"
 
 #include <cstdint>
+#include <cstring>
 #include <vector>
 
 class IPropertyTree;
@@ -35,6 +36,7 @@ struct SettingChange
     int64_t missing = 0; // value if the argument is left out
     const char *option = nullptr;
     ShownAs shown = ShownAs::itself;
+    const char *otherName = nullptr; // another name of the argument
 };
 void changeSetting(const SettingChange &change, const IPropertyTree &request);
 const Option &findOption(const char *name); // the option of a SettingChange
@@ -53,8 +55,11 @@ struct ControlCommand
     {
     }
 
-    const char *name; // without "control:"; case does not matter
-    const char *arguments = "";
+    /// Returns whether the arguments are elements, which the command checks itself.
+    bool takesElements() const { return *arguments && !strchr(arguments, '@'); }
+
+    const char *name;                  // without "control:"; case does not matter
+    const char *arguments = "";        // has the name of each argument in backquotes; all others are refused
     ControlHandler handler = nullptr;  // null: `changeSetting` handles the command
     SettingChange change;              // has no option if the command does not set one
     const char *help = "";             // empty for settings

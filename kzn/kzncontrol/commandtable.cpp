@@ -2,7 +2,7 @@
 #include "kzn/kzncontrol/command.h"
 #include "kzn/kzncontrol/handlers.h"
 
-static void doNothing(const ControlCall &) {}
+static void doNothing(const ControlCall &) {} // the listener has done what there is to do
 
 /// Defines a handler for each name, so that the error says which command it was.
 #define UNIMPLEMENTED_COMMAND(name)                                                                                    \
@@ -158,7 +158,7 @@ const std::vector<ControlGroup> controlTable = {
          {"logfullqueries", {"@val", 1, "@logFullQueries"}},
          {"memoryStatsInterval", {"@val", 0, "@memoryStatsInterval"}},
          {"memtrace", {"@level", 0, "@memTraceLevel"}},
-         {"memtracesizelimit", {"@val", 0, "@memTraceSizeLimit"}, setMemTraceSizeLimit},
+         {"memtracesizelimit", {"@val", 0, "@memTraceSizeLimit", ShownAs::itself, "@value"}},
          {"minFreeDiskSpace", {"@val", 1048576, "@minFreeDiskSpace"}},
          {"misctrace", {"@level", 0, "@miscDebugTraceLevel"}},
          {"nodeCacheMem", {"@val", 100, "@nodeCacheMem"}},
@@ -182,6 +182,9 @@ const std::vector<ControlGroup> controlTable = {
          {"aclupdate", "`ACL` element with `Access` elements", doNothing,
           "Adds access rules to the clients' port. They are lost when the node stops. If the node has only one port, "
           "the rules are for that port"},
+         {"queryaclinfo", "", doNothing,
+          "Shows the access rules of the clients' port. If the node has only one port, it shows the rules of this port",
+          onlyTells},
          {"getACLinfo", "", doNothing, "Does nothing. Use `queryaclinfo` to see the access rules", onlyTells},
      }},
     {nullptr,

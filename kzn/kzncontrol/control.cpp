@@ -11,6 +11,8 @@
 #include "platform/threads/semaphore.h"
 #include "platform/tree/tree.h"
 
+#include <string>
+
 static constexpr char commandPrefix[] = "control:";
 
 static const char *commandOf(const char *name)
@@ -28,6 +30,45 @@ static const ControlCommand *findCommand(const char *name)
             if (equalNoCase(command.name, name))
                 return &command;
     return nullptr;
+}
+
+/// Returns what the reference says of the arguments, with their names in backquotes.
+static std::string describeArguments(const ControlCommand &command)
+{
+    std::string text = command.arguments;
+    for (const char *name : {command.change.argument, command.change.otherName})
+        if (name)
+            text.append(text.empty() ? "`" : ", `").append(name).append("`");
+    return text.append(text.empty() ? "`@lock`" : ", `@lock`");
+}
+
+/// Refuses what the command would ignore: it may be a limit, or the query that is meant. `place` is empty for the
+/// request itself, and such as "Query/" for an element in it.
+static void refuseUnknownArguments(const ControlCommand &command, const IPropertyTree &element,
+                                   const std::string &place = "")
+{
+    std::string known = describeArguments(command);
+    const auto require = [&](const std::string &name, char end) {
+        if (known.find("`" + name + end) != known.npos)
+            return;
+        std::erase(known, '`');
+        throwErrorf(MSGAUD_user, errorArgumentMissing, "control:%s does not take %.100s. It takes %s", command.name,
+                    name.c_str(), known.c_str());
+    };
+    Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
+    for (bool more = attribute->first(); more; more = attribute->next()) {
+        const char *name = attribute->queryName();
+        const bool isNamespace = strchr(name, ':') || !strcmp(name, "@xmlns");
+        if (!isNamespace && strcmp(name, "@lockAll") != 0)
+            require(place + name, '`');
+    }
+    if (command.takesElements())
+        return;
+    for (const IPropertyTree &child : eachMatch(element, "*")) {
+        const std::string name = place + child.queryName();
+        require(name, '/');
+        refuseUnknownArguments(command, child, name + "/");
+    }
 }
 
 /// Some commands only change something if they have a certain argument.
@@ -87,9 +128,8 @@ bool isChangingCommand(const IPropertyTree &request)
 {
     if (request.readBool("@lock") || request.readBool("@lockAll"))
         return true;
-    const char *name = commandOf(request.queryName());
-    const ControlCommand *command = findCommand(name);
-    return command ? changesSomething(*command, request) : !equalNoCase(name, "queryaclinfo");
+    const ControlCommand *command = findCommand(commandOf(request.queryName()));
+    return !command || changesSomething(*command, request);
 }
 
 /// Visits the listeners whose rules are shown or changed at the listener `asked`. The operators' listener also manages
@@ -105,7 +145,10 @@ template <class F> static void forEachRuled(IZorvProtocolMsgSink &asked, const S
 
 static void updateAccess(const IPropertyTree &request, IZorvProtocolMsgSink &sink)
 {
-    if (const IPropertyTree *rules = request.queryChildNamed("ACL"))
+    const IPropertyTree *rules = request.queryChildNamed("ACL");
+    if (!rules && request.queryChild("*"))
+        throwError(MSGAUD_user, errorArgumentMissing, "control:aclupdate takes its Access elements in an ACL element");
+    if (rules)
         for (const IPropertyTree &rule : eachMatch(rules, "Access"))
             addAccessRule(rule, sink);
 }
@@ -121,6 +164,8 @@ void answerControlRequest(CascadeManager &cascade, IZorvProtocolMsgSink &sink, c
     if (equalNoCase(command, "childlock"))
         return cascade.doLockChild(request, reply);
     const AtEnd letGo([&cascade] { cascade.letGo(); });
+    if (const ControlCommand *known = findCommand(command))
+        refuseUnknownArguments(*known, request);
     bool wantsLock = request.readBool("@lock") || request.readBool("@lockAll");
     if (wantsLock && !cascade.isEntered() && !cascade.doLockGlobal(reply))
         return; // the command had to run on all servers or on none

@@ -6,7 +6,6 @@ struct ControlCall;
 // settings.cpp
 void setAffinity(const ControlCall &call);
 void setFieldTranslation(const ControlCall &call);
-void setMemTraceSizeLimit(const ControlCall &call);
 void setStepping(const ControlCall &call);
 
 // queries.cpp

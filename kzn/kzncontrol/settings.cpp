@@ -18,17 +18,12 @@ const Option &findOption(const char *name)
     throwUnexpected(name, "findOption");
 }
 
-static void refuseElement(const IPropertyTree &request, const char *argument)
-{
-    if (const char *name = argument + 1; request.queryChildNamed(name))
-        throwErrorf(errorArgumentMissing, "%s is an attribute, not an element: in a URL, write %s=", name, argument);
-}
-
 static int64_t readArgument(const IPropertyTree &request, const SettingChange &change, OptionType type)
 {
-    refuseElement(request, change.argument);
     OptionValue value;
-    return readPresent(change.argument, type, request, value) ? value.number : change.missing;
+    const bool isGiven = readPresent(change.argument, type, request, value) ||
+                         (change.otherName && readPresent(change.otherName, type, request, value));
+    return isGiven ? value.number : change.missing;
 }
 
 bool isCopiedByQueries(const char *option)
@@ -64,19 +59,12 @@ void setAffinity(const ControlCall &call)
 
 void setFieldTranslation(const ControlCall &call)
 {
-    refuseElement(call.request, "@val");
     const char *text = call.request.queryAttribute("@val");
     RecordTranslationMode mode = getTranslationMode(text ? text : "", false);
     fieldTranslationEnabled = mode;
     noteOptionChanged();
     LockScope block(topologyCrit);
     topology->setAttribute("@fieldTranslationEnabled", getTranslationModeText(mode));
-}
-
-void setMemTraceSizeLimit(const ControlCall &call)
-{
-    const bool isOlderForm = call.request.queryAttribute("@value") && !call.request.queryAttribute("@val");
-    changeSetting({isOlderForm ? "@value" : "@val", 0, "@memTraceSizeLimit"}, call.request);
 }
 
 void setStepping(const ControlCall &call)

@@ -73,6 +73,7 @@ private:
     {
         select.match(entry, start + startOffset, start + endOffset);
     }
+    void foundRow(const IPropertyTree &row) override { select.foundRow(row); }
     void foundPlace() override { select.foundPlace(); }
 
     IDirectStreamReader &stream;

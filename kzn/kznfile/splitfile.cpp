@@ -20,6 +20,15 @@ namespace {
 
 constexpr size32_t positionSize = 8; // size of the file position at the end of a key's row
 
+[[noreturn]] void throwUnreadable(IFile &file)
+{
+    const char *name = file.queryFilename(), *host = getenv("QUIRN_HOST");
+    const bool isElsewhere = host && strncmp(name, "//", 2) == 0;
+    throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s%s%s", name,
+                isElsewhere ? ". If the file is on this machine, remove the environment variable QUIRN_HOST=" : "",
+                isElsewhere ? host : "");
+}
+
 /// The new parts. Their files are removed unless the parts are published.
 class NewParts
 {
@@ -191,7 +200,7 @@ private:
         Owned<IFileIO> io(source.isCompressed() ? createCompressedFileReader(file.get(), decryption.get())
                                                 : file->open(IFOread));
         if (!io)
-            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file->queryFilename());
+            throwUnreadable(*file);
         Owned<ISerialInputStream> stream(createFileSerialStream(io.get()));
         CVundContiguousRowBuffer row(stream.get());
         Owned<ISourceRowPrefetcher> prefetcher(format->createDiskPrefetcher());
@@ -312,7 +321,7 @@ private:
     {
         Owned<IFileIO> io(file.open(IFOread));
         if (!io)
-            throwErrorf(MSGAUD_operator, errorFile, "Cannot read %s", file.queryFilename());
+            throwUnreadable(file);
         return createKeyIndex(file.queryFilename(), 0, io.get(), NotFound, false, 0);
     }
     static Owned<IFileIOStream> openStream(IFile &file)
@@ -402,7 +411,7 @@ private:
 
 } // namespace
 
-void splitPublishedFile(const char *name, const char *target, const SplitOptions &options)
+unsigned splitPublishedFile(const char *name, const char *target, const SplitOptions &options)
 {
     const unsigned numParts = options.numParts;
     if (!numParts || numParts >= maxFileParts)
@@ -410,22 +419,25 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
     Owned<IDistributedFile> file(lookupDistributedFile(name, AccessMode::readSequential, true));
     if (!file || file->queryAsSuperFile())
         throwErrorf(MSGAUD_user, errorFile, file ? "%s is a superfile: split its files" : "There is no file %s", name);
-    const char *const oldName = file->queryName();
     CDfsLogicalFileName newName;
     if (!newName.setChecked(target))
         throwErrorf(MSGAUD_user, errorFile, "%s is not a valid logical name", target);
-    if (strcmp(newName.get(), oldName) != 0 && !options.overwrite &&
-        Owned<IDistributedFile>(lookupDistributedFile(newName, AccessMode::none, true)))
+    const bool isCopy = strcmp(newName.get(), file->queryName()) != 0;
+    if (isCopy && !options.overwrite && Owned<IDistributedFile>(lookupDistributedFile(newName, AccessMode::none, true)))
         throwErrorf(MSGAUD_user, errorFile, "File %s already exists. To replace it, add --overwrite", target);
     Owned<IFileDescriptor> source(file->getDescriptor());
     const char *kind = source->queryKind();
     const bool isIndex = kind && strcmp(kind, "key") == 0;
     if (!isIndex && (!kind || strcmp(kind, "flat") != 0))
         throwErrorf(MSGAUD_user, errorFile, "%s is neither a flat file nor an index", name);
-    NewParts parts(*source, target, isIndex ? numParts + 1 : numParts);
+    if (isCopy)
+        source->queryProperties().remove("@madeFrom"); // the program that wrote the source does not write this file
+    const unsigned numFiles = isIndex ? numParts + 1 : numParts;
+    NewParts parts(*source, target, numFiles);
     if (isIndex)
         IndexSplitter(*source, parts, options).run();
     else
         FlatSplitter(*source, parts, options).run();
     parts.publish();
+    return numFiles;
 }

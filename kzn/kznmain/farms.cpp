@@ -96,19 +96,30 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-/// Warns if rules only name IPv4 addresses. A client that such a rule keeps out may also have IPv6 addresses, and the
-/// node cannot see that they are the same client. `mayOthers` says whether clients that no rule names are allowed.
-void warnOfIPv6(const char *listName, const IPropertyTree &rules, bool mayOthers)
+/// Refuses a list that keeps nobody out, because its author will rely on it. Warns if rules only name IPv4 addresses: a
+/// client that such a rule keeps out may also have IPv6 addresses, and the node cannot see that they are the same
+/// client. `mayOthers` says whether clients are allowed without any rule.
+void checkRules(const char *listName, const IPropertyTree &rules, bool mayOthers)
 {
     StringAttr refused;
+    const bool isOpen = mayOthers;
+    bool keepsOut = false;
     for (const IPropertyTree &element : eachMatch(rules, "Access")) {
         const AccessOptions rule = readAccessOptions(element);
+        const bool isForAll = !rule.ip.get() && !rule.query.get();
         IpAddress client;
-        if (!rule.ip.get() && !rule.query.get())
+        if (isForAll)
             mayOthers = rule.allow;
         else if (!rule.allow && client.setNumeric(rule.ip.get()) && client.isIPv4() && !client.isLoopback())
             refused.set(rule.ip.get());
+        keepsOut = !rule.allow || !rule.allowBlind || (keepsOut && !isForAll);
     }
+    if (isOpen && !keepsOut)
+        throwErrorf(
+            MSGAUD_operator, errorSettings,
+            "Invalid settings - the access list \"%s\" keeps nobody out, because a client that no rule names is "
+            "allowed. Write \"- allow: false\" as its first rule, and after it those who are allowed",
+            listName);
     if (mayOthers && refused.get() && canOthersUseIPv6())
         logOperatorWarning("The access list \"%s\" refuses %s, but this client may also have an IPv6 address, which no "
                            "rule names. Refuse everybody first, and then allow the clients that you know",
@@ -168,20 +179,28 @@ void addAccessRules(const FarmOptions &farm, IZorvProtocolMsgSink &sink)
     getAccessList(farm.aclName.get(), topology.get(), rules.get());
     for (const IPropertyTree &rule : eachMatch(*rules, "Access"))
         addAccessRule(rule, sink);
-    warnOfIPv6(farm.aclName.get(), *rules, !isForCluster);
+    checkRules(farm.aclName.get(), *rules, !isForCluster);
 }
 
-/// A list that only stands in the configuration keeps nobody out.
-void warnOfUnusedLists(std::set<std::string> used)
+/// Refuses lists that keep nobody out. `used` has the lists of the ports that other machines can reach.
+void refuseUnusedLists(std::set<std::string> used)
 {
     for (const IPropertyTree &rule : eachMatch(*topology, "ACL/Access"))
         if (const char *base = rule.queryText("@base"))
             used.insert(base);
-    for (const IPropertyTree &list : eachMatch(*topology, "ACL"))
-        if (const char *name = list.queryText("@name"); name && !used.count(name))
-            logOperatorWarning(
-                "The access list \"%s\" has no effect. Write \"aclName: %s\" below the port that it is for", name,
-                name);
+    for (const IPropertyTree &list : eachMatch(*topology, "ACL")) {
+        const char *name = list.queryText("@name");
+        if (!name)
+            throwError(MSGAUD_operator, errorSettings,
+                       "Invalid settings - an access list has no name. Write \"name: NAME\" as its first line, and "
+                       "\"aclName: NAME\" below the port of the clients");
+        if (!used.count(name))
+            throwErrorf(MSGAUD_operator, errorSettings,
+                        "Invalid settings - the access list \"%s\" keeps nobody out, because no port that other "
+                        "machines can reach uses it. Write \"aclName: %s\" below the port of the clients, or remove "
+                        "the list",
+                        name, name);
+    }
 }
 
 void startFarms(IZorvProtocolPluginContext &ctx)
@@ -189,7 +208,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
     quirnPort = 0;
     std::set<std::string> lists;
     for (const FarmOptions &farm : readFarms(*topology)) {
-        if (!farm.aclName.isEmpty())
+        if (!farm.aclName.isEmpty() && !farm.only.isLoopback())
             lists.insert(farm.aclName.get());
         if (!quirnPort && farm.role != ListenerRole::clients)
             noteCommandFarm(farm);
@@ -202,7 +221,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
         addAccessRules(farm, *listener->queryMsgSink());
         socketListeners.append(listener.detach());
     }
-    warnOfUnusedLists(std::move(lists));
+    refuseUnusedLists(std::move(lists));
     for (auto *listener : socketListeners) {
         startupTime = time(nullptr);
         listener->start();

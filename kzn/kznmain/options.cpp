@@ -7,13 +7,17 @@
 #include "platform/core/error.h"
 #include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
+#include "platform/core/descriptor.h"
+#include "platform/io/file.h"
 #include "platform/io/socket.h"
 #include "platform/loader/pluginpath.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
 #include "platform/observe/statistics.h"
+#include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/blocks.h"
 #include "platform/rowmem/rowmem.h"
+#include "platform/store/planes.h"
 #include "platform/tree/config.h"
 #include "platform/tree/tree.h"
 #include "platform/udp/topology.h"
@@ -98,6 +102,12 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
 OptionValue setOption(const Option &option, OptionValue value)
 {
     value.name = option.name;
+    const OptionLimits &limits = option.check.limits;
+    if (const int64_t given = value.number; given < limits.least || given > limits.most) {
+        value.number = given > limits.most ? limits.most : limits.whenBelow;
+        logOperatorWarning("Invalid %s %lld specified - using %lld", plainName(option.name), (long long)given,
+                           (long long)value.number);
+    }
     if (const std::string wanted = option.range().refuse(value.number); !wanted.empty())
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not %lld",
                     plainName(option.name), wanted.c_str(), (long long)value.number);
@@ -191,6 +201,17 @@ void readStoreOptions()
     readOptionStep(OptionStep::Store, *topology);
     allowedPipePrograms.clear();
     getAllowedPipePrograms(allowedPipePrograms);
+}
+
+void readPlaces()
+{
+    readOptionStep(OptionStep::Places, *topology);
+    const char *subnet = pendingOptions.preferredSubnet.get();
+    const char *mask = pendingOptions.preferredSubnetMask.get();
+    if (subnet && !setPreferredSubnet(subnet, mask))
+        throwErrorf(errorInternal, "Error setting preferred subnet %s mask %s", subnet, mask);
+    installDefaultFileHooks(topology.get());
+    configurePreferredPlanes();
 }
 
 static void readPreferredClusters()
@@ -289,14 +310,6 @@ void readLoggingOptions()
     readUserMetrics();
 }
 
-static void choosePreferredSubnet()
-{
-    const char *subnet = pendingOptions.preferredSubnet.get();
-    const char *mask = pendingOptions.preferredSubnetMask.get();
-    if (subnet && !setPreferredSubnet(subnet, mask))
-        throwErrorf(errorInternal, "Error setting preferred subnet %s mask %s", subnet, mask);
-}
-
 // Returns 75% of the memory that the configuration gives the node, or 0 if it does not say.
 static uint64_t getMemoryCap()
 {
@@ -341,26 +354,6 @@ static void startMonitor()
         startPerformanceMonitor(pendingOptions.systemMonitorInterval, PerfMonStandard, perfMonHook.get());
 }
 
-static const IPropertyTree *findDirectories()
-{
-    const IPropertyTree *own = topology->queryChild("Directories");
-    return own ? own : topology->queryChild("Environment/Software/Directories");
-}
-
-static void readConfiguredDirectories()
-{
-    const IPropertyTree *directories = findDirectories();
-    if (!directories)
-        return;
-    getConfigurationDirectory(directories, "query", "quirn", quirnName.text(), queryDirectory);
-    static constexpr const char *dataCategories[] = {"data", "data2", "data3", "data4"};
-    for (unsigned level = 0; level < std::size(dataCategories); level++) {
-        StringBuffer directory;
-        if (getConfigurationDirectory(directories, dataCategories[level], "quirn", quirnName.text(), directory))
-            setBaseDirectory(directory.text(), level);
-    }
-}
-
 static void findPlugins()
 {
     pluginDirectory.clear();
@@ -374,18 +367,15 @@ static void findPlugins()
     getAdditionalPluginsPath(pluginDirectory, packageFolder.text());
 }
 
-static void findQueries()
-{
-    if (queryDirectory.isEmpty())
-        queryDirectory.append(pendingOptions.queryDir.get());
-    if (queryDirectory.isEmpty())
-        queryDirectory.append(codeDirectory).append("queries");
-    addPathSeparator(queryDirectory);
-}
-
 static void noteHardware()
 {
-    readHardwareInfo(hdwInfo, queryBaseDirectory(0), queryBaseDirectory(1));
+    readHardwareInfo(hdwInfo, getDataDirectory(0).c_str(), getDataDirectory(1).c_str());
+    if (const size_t limitMB = pendingOptions.totalMemoryLimit >> 20;
+        hdwInfo.memoryMB && limitMB > size_t(hdwInfo.memoryMB))
+        logOperatorWarning(
+            "totalMemoryLimit is %zu MB, but this machine has %i MB of memory. Set a lower limit, or the "
+            "system may end the node",
+            limitMB, hdwInfo.memoryMB);
     if (traceLevel)
         DBGLOG("Current Hardware Info: CPUs=%i, speed=%i MHz, Mem=%i MB , primDisk=%i GB, primFree=%i GB, "
                "secDisk=%i GB, secFree=%i GB, NIC=%i",
@@ -395,15 +385,14 @@ static void noteHardware()
 
 static void chooseDirectories()
 {
-    queryDirectory.clear();
-    readConfiguredDirectories();
     findPlugins();
-    findQueries();
-    spillDirectory.clear();
-    getSpillFilePath(spillDirectory, "quirn");
+    queryDirectory = StringBuffer(getQueryDirectory().c_str());
+    addPathSeparator(queryDirectory);
+    spillDirectory = StringBuffer(getSpillDirectory().c_str());
+    // The default directory is made when it is needed. A mistake in the configuration has to be found now.
+    if (topology->exists("Directories/@spill") && !makeDirectoryPath(spillDirectory.text()))
+        throwSystemError(errno, "Cannot make directory", spillDirectory.text());
     DiskText::setSpace(spillDirectory.text(), 8 * replyMemory.queryLimit());
-    tempDirectory.clear();
-    getTempFilePath(tempDirectory, "quirn");
     noteHardware();
 }
 
@@ -481,7 +470,6 @@ void readOptions()
     for (const std::string &mistake : unknown)
         logOperatorWarning("The configuration has a name that is ignored: %s", mistake.c_str());
     readOptionStep(OptionStep::Main, *topology);
-    choosePreferredSubnet();
     setIndexWarningThresholds(topology.get());
     setKeyIndexCacheSize(~0u);
     sizeRowMemory();
@@ -544,8 +532,10 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
     for (const IPropertyTree &farm : eachMatch(options, "QuirnFarmProcess"))
         farms.push_back(readFarmOptions(farm));
     for (const FarmOptions &farm : farms)
-        if (const FarmOptions *&first = farm.isPublic ? clients : operators; farm.port && !first)
-            first = &farm;
+        if (farm.isPublic && (!clients || !clients->port)) // without clients, it may take workunits from queues
+            clients = &farm;
+        else if (!farm.isPublic && farm.port && !operators)
+            operators = &farm;
     if (operators && !clients)
         throwError(
             MSGAUD_operator, errorSettings,
@@ -561,8 +551,9 @@ std::vector<FarmOptions> readFarms(const IPropertyTree &options)
         if (farm.isPublic)
             continue;
         farm.only = findInnerAddress(options);
-        if (!element.queryText("@port") && !element.queryText("@servicePort"))
-            farm.port = clients->port + (clients->port + distance <= UINT16_MAX ? distance : -distance);
+        if (const unsigned port = clients->port ? clients->port : farm.port;
+            !element.queryText("@port") && !element.queryText("@servicePort"))
+            farm.port = port + (port + distance <= UINT16_MAX ? distance : -distance);
     }
     return farms;
 }

@@ -43,7 +43,7 @@ extern StartupOptions startupOptions;
 
 // The following steps read `topology` in this order. After each step, the settings of its group are complete. An
 // invalid value is thrown as an error for the operator that names the option. Between the steps, start-up passes what
-// was read to other components (metrics, request ids, CPU affinity, event recorder, file hooks).
+// was read to other components (metrics, request ids, CPU affinity, event recorder).
 
 /// A configuration can have a value as an attribute, as an element or as a list. This gives each the form in which it
 /// is read. Start-up does so for `topology`.
@@ -52,6 +52,10 @@ void settleForms(IPropertyTree &options);
 /// Reads the options of the cluster store, the lock on it, and the workunit whose debug values may still change the
 /// configuration.
 void readStoreOptions();
+
+/// Tells the platform's libraries what this machine is called, and where files of other machines are found. All
+/// programs need this that work with the node's files. For the directories of this machine, see platform/tree/config.h.
+void readPlaces();
 
 /// Reads the name, the clusters, whether the agent runs in the process, the encryption (and loads the packet key), and
 /// what decides about a one-shot run. After this step, start-up sets `oneShotQuirn` and `runOnce`, on which later

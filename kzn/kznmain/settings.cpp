@@ -5,5 +5,5 @@ StringArray allQuerySetNames;
 std::vector<std::pair<unsigned, unsigned>> agentChannels;
 std::map<std::string, int> preferredClusters;
 StringBuffer allowedPipePrograms;
-StringBuffer pluginDirectory, queryDirectory, spillDirectory, tempDirectory, logDirectory;
+StringBuffer pluginDirectory, queryDirectory, spillDirectory, logDirectory;
 HardwareInfo hdwInfo;

@@ -23,6 +23,7 @@
 #include "kzn/kznstate/plugins.h"
 #include "kzn/kznstate/replacedagents.h"
 #include "platform/core/atend.h"
+#include "platform/core/buildhash.h"
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/process.h"
@@ -34,7 +35,6 @@
 #include "platform/observe/health.h"
 #include "platform/observe/log.h"
 #include "platform/observe/monitor.h"
-#include "platform/remotefile/remotefile.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/store/backend.h"
 #include "platform/store/planes.h"
@@ -188,17 +188,17 @@ void Node::live()
     guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
+    if (!firstFailure.isEmpty())
+        tellSystemd(("STATUS=" + std::string(firstFailure.text())).c_str());
     if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // otherwise it is the last line already
         flushLog();
         fprintf(stderr, "Quirn has stopped: %s\n", firstFailure.text());
     }
 }
 
-/// Reads the configuration. If an older form of it exists, the defaults do not apply.
-IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml, const char *olderFile)
+IPropertyTree *readConfiguration(const char **argv, const char *defaultYaml)
 {
-    const bool isOlder = Owned<IFile>(createFileObject(olderFile))->exists();
-    return loadConfiguration(isOlder ? nullptr : defaultYaml, argv, "quirn", "QUIRN", olderFile, &queryOptionForm());
+    return loadConfiguration(defaultYaml, argv, "quirn", "QUIRN", "QuirnTopology.xml", &queryOptionForm());
 }
 
 void Node::loadTopology()
@@ -206,7 +206,7 @@ void Node::loadTopology()
     topologyFile.clear();
     topologyFile.append(codeDirectory).append("QuirnTopology.xml");
     useOldTopology = Owned<IFile>(createFileObject(topologyFile.text()))->exists();
-    topology.take(readConfiguration(argv, defaultYaml, topologyFile.text()));
+    topology.take(readConfiguration(argv, defaultYaml));
     readStoreOptions();
     saveTopology(startupOptions.lockPilk);
     if (const char *wuid = startupOptions.workunit.get())
@@ -216,10 +216,10 @@ void Node::loadTopology()
 /// Decides whether this process serves requests, or runs one query and ends.
 void Node::chooseMode()
 {
+    readPlaces();
     readModeOptions();
     if (startupOptions.profileStartup)
         startupProfile.start(startupOptions.profileStartupInterval);
-    installDefaultFileHooks(topology.get());
     const char *wuid = startupOptions.workunit.get();
     if (wuid)
         setDefaultJobName(wuid);
@@ -280,10 +280,11 @@ void Node::applyOptions()
     if (restarts)
         setStartRuid(restarts);
     if (traceLevel) {
+        const std::string hash = getBuildHash();
         if (restarts)
-            DBGLOG("Quirn restarting: restarts = %u build = %s", restarts.get(), queryBuildVersion());
+            DBGLOG("Quirn restarting: restarts = %u build = %s %s", restarts.get(), queryBuildVersion(), hash.c_str());
         else
-            DBGLOG("Quirn starting, build = %s", queryBuildVersion());
+            DBGLOG("Quirn starting, build = %s %s", queryBuildVersion(), hash.c_str());
     }
     readOptions();
     checkQuerySets();
@@ -316,7 +317,6 @@ void Node::startServices()
         queryFileCache()->start();
         loadPlugins();
     }
-    configurePreferredPlanes();
     queryReplacedAgents().open();
 
     globalPackageSetManager.take(createQuirnPackageSetManager(oneShotQuery.detach()));
@@ -485,7 +485,6 @@ void Node::releaseProcess()
     quirnmem::releaseQuirnHeap();
     UseSysLogForOperatorMessages(false);
     ExitModuleObjects();
-    releaseAtoms();
 }
 
 void printUsage(const char *program)
@@ -534,7 +533,7 @@ void startHeapThread()
 bool asksForDaemon(const char **argv, const char *defaultYaml)
 {
     try {
-        return Owned<IPropertyTree>(readConfiguration(argv, defaultYaml, "QuirnTopology.xml"))->readBool("@daemon");
+        return Owned<IPropertyTree>(readConfiguration(argv, defaultYaml))->readBool("@daemon");
     } catch (IException *e) {
         Owned<IException> later(e);
         return false;

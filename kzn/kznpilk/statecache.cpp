@@ -4,6 +4,7 @@
 #include "platform/core/error.h"
 #include "platform/io/file.h"
 #include "platform/observe/hint.h"
+#include "platform/store/storeplace.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 
@@ -12,7 +13,9 @@
 #include <string>
 
 // The file has the element <Quirn>, with one element for each section. These contain the trees as they are in the
-// store, but files are named by their key.
+// store, but files are named by their key. "@database" tells the store of a cluster from an embedded one: a node that
+// has joined a cluster must not serve what it served when it was alone. The address does not count, because a database
+// can move to another host.
 
 namespace {
 
@@ -58,12 +61,15 @@ public:
     {
         std::string wanted = keyIn(section, key);
         LockScope block(crit);
-        if (!fileRead) {
-            readFile();
-            fileRead = true;
-        }
+        ensureRead();
         auto found = sections[size_t(section)].find(wanted);
         return found == sections[size_t(section)].end() ? nullptr : found->second.getLink();
+    }
+    bool hasFile()
+    {
+        LockScope block(crit);
+        ensureRead();
+        return isSaved;
     }
     void set(StateSection section, const char *key, IPropertyTree *taken)
     {
@@ -103,6 +109,12 @@ public:
 private:
     using Section = std::map<std::string, Owned<IPropertyTree>>; // null: the file's entry is out of date
 
+    void ensureRead() NEEDS_LOCK(crit)
+    {
+        if (!fileRead)
+            readFile();
+        fileRead = true;
+    }
     void readFile() NEEDS_LOCK(crit);
     void addSaved(StateSection section, std::string key, IPropertyTree &tree) NEEDS_LOCK(crit)
     {
@@ -112,6 +124,7 @@ private:
 
     Mutex crit; // not held while a file is written
     Section sections[numSections] GUARDED_BY(crit);
+    bool isSaved GUARDED_BY(crit) = false;  // there is a file of this store
     bool fileRead GUARDED_BY(crit) = false; // `sections` has everything that is in the file, unless it is out of date
     Mutex saving;
 };
@@ -122,8 +135,11 @@ IPropertyTree *readStateFile()
     for (const char *suffix : {"", ".bak"}) {
         std::string file = stateFile(suffix);
         try {
-            if (Owned<IFile>(createFileObject(file.c_str()))->exists())
-                return createPTreeFromXMLFile(file.c_str());
+            if (!Owned<IFile>(createFileObject(file.c_str()))->exists())
+                continue; // if only the second one exists, a process died while it saved
+            Owned<IPropertyTree> saved(createPTreeFromXMLFile(file.c_str()));
+            if (saved->readBool("@database") == isStoreInDatabase())
+                return saved.detach();
         } catch (IException *e) {
             logException(e, "Local state file %s", file.c_str());
             damage.take(e);
@@ -137,6 +153,7 @@ IPropertyTree *readStateFile()
 void StateCache::readFile()
 {
     Owned<IPropertyTree> saved(readStateFile());
+    isSaved = bool(saved);
     if (!saved)
         return;
     for (StateSection section : {StateSection::QuerySets, StateSection::PackageMaps})
@@ -156,8 +173,9 @@ void StateCache::readFile()
 IPropertyTree *StateCache::build()
 {
     Owned<IPropertyTree> root(createPTree("Quirn"));
+    root->writeBool("@database", isStoreInDatabase());
     LockScope block(crit);
-    fileRead = true; // the new file will contain exactly these entries
+    isSaved = fileRead = true; // the new file will contain exactly these entries
     for (Section &section : sections)
         std::erase_if(section, [](const auto &entry) { return !entry.second; });
     for (size_t i = 0; i < numSections; ++i) {
@@ -216,8 +234,5 @@ bool hasSavedStateCache()
 {
     if (queryDirectory.isEmpty())
         return false;
-    return getHint(true, [] { // if only the second one exists, a process died while it saved
-        return Owned<IFile>(createFileObject(stateFile().c_str()))->exists() ||
-               Owned<IFile>(createFileObject(stateFile(".bak").c_str()))->exists();
-    });
+    return getHint(true, [] { return stateCache().hasFile(); });
 }

@@ -14,7 +14,7 @@ enum class StateSection
     PackageMaps,  ///< by id
     Files,        ///< descriptors, by logical name
     Versions,     ///< of queries, besides the latest ones: one tree without a key
-    MissingFiles, ///< names of files that the store did not have; earlier versions ignore this section
+    MissingFiles, ///< names of files that the store did not have
     count
 };
 

@@ -23,6 +23,13 @@ struct __attribute__((packed)) KeyedJoinHeader
 };
 static_assert(sizeof(KeyedJoinHeader) == 18);
 
+/// Begins what the server asks about a left row, after the part and the file.
+struct __attribute__((packed)) KeyedJoinQuestion
+{
+    uint16_t numFiles; // how many files to search, from that one on
+    uint64_t group;    // see KeyedJoinHeader::thisGroup
+};
+
 /// Counts the keys that were found for a left row so far.
 struct KeyedJoinCount
 {

@@ -31,6 +31,7 @@ class IQuirnServerContext;
 class IResolvedFile;
 class ISharedOnceContext;
 class IZorvProtocolResponse;
+class SentNames;
 class TerminationCallbackInfo;
 struct IOxtProcess;
 struct QueryOptions;
@@ -60,8 +61,6 @@ public:
     virtual hash64_t queryHash() const = 0; // identifies the query on every node; packets name it
     /// Returns the same, or another hash that also depends on the libraries that only the server's side calls.
     virtual hash64_t queryVersion() const { return queryHash(); }
-    /// Returns the hash that earlier builds use (see areLibrariesHashed), or 0 if it is the same.
-    virtual hash64_t hashWithoutLibraries() const { return 0; }
     virtual void countUsers(int /*change*/) const {} // see QueryUse
     /// Adds the hashes of all queries for which agents are asked: of this one, and of the libraries that it calls.
     virtual void addHashes(std::set<hash64_t> &out) const { out.insert(queryHash()); }
@@ -115,6 +114,7 @@ public:
     // When a run was last allowed to log errors of starts and stops, as an msTick.
     virtual unsigned getTimeActResetLastLogged() const = 0;
     virtual void setTimeActResetLastLogged(unsigned tick) const = 0;
+    virtual SentNames *querySentNames() const { return nullptr; } // null: nobody looks at them
     virtual bool changesAnything() const = 0;  // has effects besides its reply, so it must not run twice
     virtual bool hasReplacedFiles() const = 0; // it still has them open, but could not load them again
     virtual void checkSuspended() const = 0;   // throws 1402 if the query is suspended

@@ -232,7 +232,7 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     warnTimeLimit = unsigned(defaultWarnTimeLimit[limits]);
     minTimeLimit = unsigned(defaultMinTimeLimit[limits]);
 
-    // Wrong values are refused before a query is published. Older queries may have them, and keep the node's value.
+    // Wrong values are refused before a query is published. If there are any, the node's values stay.
     for (const Option &option : optionTable) {
         StringBuffer value;
         if (option.places & ofWorkunit)
@@ -271,24 +271,31 @@ AskedThreads::~AskedThreads()
         allAskedThreads -= taken;
 }
 
-/// Refuses attributes that are no options. Namespaces and names with one belong to the form of an XML request.
-static void refuseUnknownOptions(const IPropertyTree &request)
+bool isNoOption(const char *attribute)
 {
+    const auto isSame = [attribute](const Option &option) { return equalNoCase(option.attribute, attribute); };
+    return std::none_of(std::begin(optionTable), std::end(optionTable), isSame) && !strchr(attribute, ':') &&
+           strcmp(attribute, "@xmlns") != 0 && !compareOptions(attribute + 1, ofRequest).exists();
+}
+
+static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
+{
+    constexpr unsigned mostOthers = 20; // because each is compared with all options
+    unsigned others = 0;
     Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
     for (bool more = attribute->first(); more; more = attribute->next()) {
         const char *written = attribute->queryName();
-        const auto isMeant = [written](const Option &option) { return equalNoCase(option.attribute, written); };
-        if (std::any_of(std::begin(optionTable), std::end(optionTable), isMeant) || strchr(written, ':') ||
-            !strcmp(written, "@xmlns"))
+        if (!isNoOption(written))
             continue;
-        if (const MeantName name = compareOptions(written + 1, ofRequest); !name.exists())
+        const MeantName name = compareOptions(written + 1, ofRequest);
+        if (!isXml || !name.queryMeant().empty() || ++others > mostOthers)
             throwErrorf(MSGAUD_user, errorDataValue,
                         "There is no option %.200s%s A parameter of the query has no @, and is an element in XML",
                         name.describe().c_str(), name.queryMeant().empty() ? "." : "");
     }
 }
 
-bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads)
+bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads, bool isXml)
 {
     if (!request || !mayHoldOptions(*request)) {
         makeSound(*this);
@@ -299,7 +306,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
 
     const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
                    ownBlockSize = strandBlockSize;
-    refuseUnknownOptions(*request);
+    refuseUnknownOptions(*request, isXml);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;

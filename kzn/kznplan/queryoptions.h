@@ -94,11 +94,14 @@ struct QueryOptions
     // the query-set entry may be null
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo);
     /// Returns false if the request is null, or has no attributes or elements that begin with "_", as all options do.
-    bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads);
+    /// Requests in XML may have attributes that are no options, unless they are similar to one.
+    bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads, bool isXml = false);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
 };
 
+/// Returns whether an attribute of a request is neither an option nor part of a namespace.
+bool isNoOption(const char *attribute);
 /// Returns what is wrong with an option that the query sets, or an empty text.
 std::string findWrongOption(const IConstWorkUnit &workunit);
 /// Appends the section of docs/options.md about these options.

@@ -44,6 +44,8 @@ RequestRun::RequestRun(const ClientConnection &connection, IZorvProtocolMsgConte
     : connection(connection), client(connection.client), msgctx(msgctx), logctx(msgctx.queryLogContext()),
       source(source), protocolFlags(isHttp() ? 0u : ProtocolFlag_Native)
 {
+    if (!isHttp() || source.http.requestMarkup() == MarkupFmt_XML)
+        protocolFlags |= ProtocolFlag_XmlRequest;
 }
 
 RequestRun::Outcome RequestRun::serve()
@@ -409,13 +411,17 @@ void RequestRun::identify()
 void RequestRun::logRequest()
 {
     const bool isAddress = source.http.requestMarkup() == MarkupFmt_URL;
-    isLogged = msgctx.logFullQueries() || (isAddress && logctx.queryTraceLevel() && isLogWanted());
     if (msgctx.logFullQueries())
         logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
                   connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                   request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.fullText());
-    else if (isLogged)
+    else if (isAddress && logctx.queryTraceLevel() > 1 && isLogWanted())
         DBGLOG("%s", sanitizedText.text());
+}
+
+void RequestRun::logFailed(const SanitizedText &text) const
+{
+    logOpenly(logctx, "FAILED: %s%s%s", text.text(), *source.peerName ? " from " : "", source.peerName);
 }
 
 void RequestRun::runDebugCommand()
@@ -441,7 +447,7 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         return true;
     if (isHttp()) {
         sendHttpServerTooBusy();
-        logOpenly(logctx, "FAILED: %s", sanitizedText.text());
+        logFailed(sanitizedText);
         logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
         return false;
     }
@@ -516,6 +522,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         turns = std::make_unique<MemberTurns>();
     bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
+        const MemberTurns::Run turn(turns.get(), index); // first, because all later members wait for its end
         const Owned<IPropertyTree> member = request.isRequestArray
                                                 ? createMember(*queryPT, request.name.text(), members, index)
                                                 : Owned<IPropertyTree>(queryPT.getLink());
@@ -539,7 +546,6 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
 bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index,
                            PTreeReaderOptions readFlags, MemberTurns *turns)
 {
-    const MemberTurns::Run turn(turns, index);
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
         failed = true;
         return true;
@@ -563,11 +569,9 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
         return true;
     if (requestArraySize == 1 && msgctx.beginAnew()) // members of an array run side by side
         return false;
-    if (!isLogged) {
-        SanitizedText text;
-        text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share
-        logOpenly(logctx, "FAILED: %s", text.text());
-    }
+    SanitizedText text;
+    text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share
+    logFailed(text);
     StringBuffer message;
     failure->errorMessage(message);
     logctx.logOperatorException(nullptr, nullptr, 0, "EXCEPTION: %s", message.text());
@@ -652,7 +656,7 @@ void RequestRun::answerFailure(IException *e)
     e->errorMessage(message);
     if (!queryPT)
         checkUnreadBlind();
-    logOpenly(logctx, "FAILED: %s", sanitizedText.text());
+    logFailed(sanitizedText);
     if (logctx.isBlind())
         logctx.CTXLOG("EXCEPTION: %d: %s", e->errorCode(), message.text());
     else

@@ -83,6 +83,7 @@ private:
     bool mayCommand() const;
     void identify();
     void logRequest();
+    void logFailed(const SanitizedText &text) const;
     void runDebugCommand();
     bool admit(Owned<IActiveQueryLimiter> &limiter);
     void sendHttpServerTooBusy();
@@ -119,7 +120,6 @@ private:
     bool isBlind = false;
     bool asksForBlind = false; // the request itself, which is what the access rules go by
     bool hasOptions = false;
-    bool isLogged = false; // its text, before it ran
     unsigned protocolFlags;
     std::unique_ptr<PerfTracer> perf; // null unless the request asks for it
 

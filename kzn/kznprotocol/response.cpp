@@ -72,6 +72,14 @@ public:
     void finalize(unsigned seqNo) override UNCHECKED_LOCKS; // the run has ended, so no other thread writes
     bool checkConnection() override { return !client || client->checkConnection(); }
     bool isAbandoned() const override { return client && client->isAbandoned(); }
+    std::string getSender() const override
+    {
+        SocketEndpoint peer;
+        StringBuffer text(" from ");
+        if (client)
+            client->querySocket()->getPeer(peer);
+        return client ? peer.address.getText(text).text() : "";
+    }
     void sendHeartBeat() override
     {
         if (client)

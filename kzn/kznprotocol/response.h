@@ -4,6 +4,7 @@
 #include "platform/runtime/basics.h"
 #include "platform/tree/tree.h"
 #include "platform/web/httphelper.h"
+#include <string>
 #include <string_view>
 
 class FlushingStringBuffer;
@@ -25,10 +26,11 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_NativeRaw = 0x20000, // the rows' own bytes
     ProtocolFlag_NativeCsv = 0x40000, // only from the command line
     ProtocolFlag_NativeAscii = 0x80000,
-    ProtocolFlag_Control = 0x100000,    // no envelope around the reply
-    ProtocolFlag_Member = 0x200000,     // a member of an array, whose runs count into one logger
-    ProtocolFlag_NoStats = 0x400000,    // statistics go to no workunit: the client may not send commands
-    ProtocolFlag_UnseenStats = 0x800000 // nobody sees the statistics of this run, only those of all runs
+    ProtocolFlag_Control = 0x100000,     // no envelope around the reply
+    ProtocolFlag_Member = 0x200000,      // a member of an array, whose runs count into one logger
+    ProtocolFlag_NoStats = 0x400000,     // statistics go to no workunit: the client may not send commands
+    ProtocolFlag_UnseenStats = 0x800000, // nobody sees the statistics of this run, only those of all runs
+    ProtocolFlag_XmlRequest = 0x1000000  // it may have attributes that are no options
 };
 
 /// Takes the rows of one output, which only one thread at a time writes. Other outputs may write into the same result
@@ -99,6 +101,8 @@ public:
     virtual void flush() = 0; // no result continues after it
     /// Returns whether it is known that the client has left. The call costs nothing.
     virtual bool isAbandoned() const { return false; }
+    /// Returns the client's address for the log, as in " from 10.0.0.100". It is empty if there is no client.
+    virtual std::string getSender() const { return {}; }
     /// Throws if an access rule refuses rows that the client has sent in their stored form. Only the run can read them,
     /// and some come later than the request.
     virtual void checkRows(const IRequestText &) const {}

@@ -22,7 +22,7 @@ void checkGraph(const ActivityArray &activities);
 /// Refuses a graph of the server in which an activity would misread its rows. Completes the formats with what follows
 /// from the graph, which is whether rows come in groups. The graph has to have passed checkGraph. `isNew`: the query is
 /// checked before it is published. Then fields also need the same names, and each result that is read needs a writer.
-/// Nodes do not insist on this, because published queries may be older than these rules.
+/// Nodes do not insist on this, so that a build with more rules still serves what is published.
 void settleFormats(const ActivityArray &graph, bool isNew = false);
 /// Gives outputs that write the same result their places in it. The result then has the order of the graph, whether
 /// they write in parallel or one after another.

@@ -32,8 +32,6 @@ struct UsedFiles
     bool doAgentsNeedLibraries = false;
     /// The hash of their versions, if the hash of the query does not include them. Otherwise 0.
     hash64_t otherLibraries = 0;
-    /// The hash that earlier builds use, which leave out some libraries and files. 0 if that is the same.
-    hash64_t hashWithoutLibraries = 0;
     hash64_t code = 0;                      // see IQueryFactory::hashCode
     std::map<std::string, hash64_t> inputs; // by graph; see IQueryFactory::hashInputs
     hash64_t versionOf(hash64_t query) const { return query ^ otherLibraries; }
@@ -103,7 +101,6 @@ public:
     IQuirnServerActivityFactory *getQuirnServerActivityFactory(unsigned activityId) const override;
     hash64_t queryHash() const override { return hashValue; }
     hash64_t queryVersion() const override { return files.versionOf(hashValue); }
-    hash64_t hashWithoutLibraries() const override { return files.hashWithoutLibraries; }
     void countUsers(int change) const override { numUsers += unsigned(change); }
     void addHashes(std::set<hash64_t> &out) const override;
     const char *queryQueryName() const override { return id.get(); }
@@ -205,10 +202,6 @@ private:
 
     struct Dependency;
 
-    /// `isAsBefore`: as earlier builds do it. See areLibrariesHashed.
-    static hash64_t hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                              const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
-                              const LibraryFinder &findLibrary, bool isAsBefore);
     ISharedOnceContext &needOnceContext() const; // throws if there is none
     bool isUsable(bool retryFailed) const;
     uint64_t activeKey() const;

@@ -3,6 +3,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
+#include "platform/runtime/activities/disk.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
@@ -54,6 +55,11 @@ public:
         for (unsigned i = 0; i < graph.ordinality(); ++i)
             if (graph.serverItem(i).isSink())
                 place(i, i + 1);
+    }
+    /// Finds what the activity at `position` needs, as if it were the only sink.
+    RunOrder(const ActivityArray &graph, unsigned position) : places(graph.ordinality()), graph(graph), closed(nullptr)
+    {
+        place(position, 1);
     }
     std::vector<unsigned> places;
 
@@ -135,16 +141,20 @@ bool runTogether(const Writer &one, const Writer &other)
 template <class Key> class Writers
 {
 public:
-    /// Returns an earlier writer of the same that runs, too, or null.
-    const IQuirnServerActivityFactory *add(const Key &key, const Writer &writer)
+    /// Returns a writer that runs together with `other`, or null.
+    const Writer *find(const Key &key, const Writer &other)
     {
-        std::vector<Writer> &known = all[key];
-        const auto other =
-            std::find_if(known.begin(), known.end(), [&](auto &one) { return runTogether(one, writer); });
-        if (other != known.end())
-            return &other->activity();
-        known.push_back(writer);
-        return nullptr;
+        const std::vector<Writer> &known = all[key];
+        const auto found = std::find_if(known.begin(), known.end(), [&](auto &one) { return runTogether(one, other); });
+        return found == known.end() ? nullptr : &*found;
+    }
+    /// Does the same, and adds the writer if there is none.
+    const Writer *add(const Key &key, const Writer &writer)
+    {
+        const Writer *other = find(key, writer);
+        if (!other)
+            all[key].push_back(writer);
+        return other;
     }
 
 private:
@@ -181,34 +191,58 @@ private:
 };
 
 /// Returns the name of the file that an activity writes. Null: it writes none, or the name is only known during a run.
-RtlText getWrittenFile(IHVundArg &helper)
+RtlText getWrittenFile(const IQuirnServerActivityFactory &activity)
 {
     constexpr unsigned others = VDXtemporary | VDXjobtemp | VDXvarfilename | VDXdynamicfilename | VDWextend;
-    if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(&helper))
+    if (activity.countOutputs()) // its rows stay in memory
+        return RtlText(nullptr);
+    const Owned<IHVundArg> helper(&activity.getHelper());
+    if (auto *file = dynamic_cast<IHVundDiskWriteArg *>(helper.get()))
         return RtlText(file->getFlags() & others ? nullptr : file->getFileName());
-    auto *index = dynamic_cast<IHVundIndexWriteArg *>(&helper);
+    auto *index = dynamic_cast<IHVundIndexWriteArg *>(helper.get());
     return RtlText(index ? index->getFileName() : nullptr);
 }
 
+/// Returns the name of the file whose rows an activity reads with their positions. Null is as above.
+RtlText getFileWithPositions(const IQuirnServerActivityFactory &activity)
+{
+    const Owned<IHVundArg> helper(&activity.getHelper());
+    auto *read = dynamic_cast<IHVundDiskReadBaseArg *>(helper.get());
+    if (!read || read->getFlags() & (VDXvarfilename | VDXdynamicfilename))
+        return RtlText(nullptr);
+    const RtlRecord *rows = read->queryProjectedDiskRecordSize()->queryTypeInfo();
+    return RtlText(rows && rows->hasVirtualFields() ? read->getFileName() : nullptr);
+}
+
+std::string expandFileName(const char *name)
+{
+    CDfsLogicalFileName logical;
+    constexpr bool removeForeign = false, allowPath = true;
+    logical.set(name, removeForeign, allowPath);
+    return logical.get();
+}
+
 /// Activities of one graph run at the same time. If two of them wrote the same file, chance would decide whose rows
-/// stay.
+/// stay. If one reads positions in a file that another one replaces, they are those in the old file.
 void checkWrittenFiles(const ActivityArray &graph)
 {
     Writers<std::string> writers;
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
-        IQuirnServerActivityFactory &activity = graph.serverItem(i);
-        if (activity.countOutputs()) // its rows stay in memory
-            continue;
-        Owned<IHVundArg> helper(&activity.getHelper());
-        const RtlText name = getWrittenFile(*helper);
-        if (!name)
-            continue;
-        CDfsLogicalFileName logical;
-        constexpr bool removeForeign = false, allowPath = true;
-        logical.set(name.get(), removeForeign, allowPath);
-        if (const IQuirnServerActivityFactory *other = writers.add(logical.get(), {&graph, i}))
-            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", other->queryId(),
+        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        const RtlText name = getWrittenFile(activity);
+        if (const Writer *other = name ? writers.add(expandFileName(name.get()), {&graph, i}) : nullptr)
+            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", other->activity().queryId(),
                         activity.queryId(), getActivityText(activity.getKind()), name.get());
+    }
+    for (unsigned i = 0; i < graph.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        const RtlText name = getFileWithPositions(activity);
+        const Writer *writer = name ? writers.find(expandFileName(name.get()), {&graph, i}) : nullptr;
+        if (writer && !RunOrder(graph, i).places[writer->position])
+            throwErrorf(errorEdge,
+                        "Activity %u reads positions in the old file %s, which activity %u replaces. To read the new "
+                        "file, write query.beginGraph(\"...\") before the steps that read it",
+                        activity.queryId(), name.get(), writer->activity().queryId());
     }
 }
 

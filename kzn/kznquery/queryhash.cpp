@@ -126,12 +126,6 @@ bool doRunsFindFiles(const IQueryDll &dll)
     return allFilesDynamic && (runOnce || !dll.queryWorkUnit() || !hasOnceSection(dll));
 }
 
-/// Returns whether earlier builds leave the files out of the hash.
-bool areFilesLeftOut(const IQuirnPackage &package)
-{
-    return lockSuperFiles || allFilesDynamic || package.isCompulsory();
-}
-
 class FileHasher
 {
 public:
@@ -178,21 +172,7 @@ hash64_t CQueryFactory::getQueryHash(const char *id, const IQueryDll *dll, const
                                      const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
                                      const LibraryFinder &findLibrary)
 {
-    const bool isAsBefore = !areLibrariesHashed;
-    const hash64_t hash = hashQuery(id, dll, package, stateInfo, files, isDynamic, findLibrary, isAsBefore);
-    if (files.doAgentsNeedLibraries || (dll && !isDynamic && !doRunsFindFiles(*dll) && areFilesLeftOut(package))) {
-        UsedFiles same;
-        files.hashWithoutLibraries = hashQuery(id, dll, package, stateInfo, same, isDynamic, {}, true);
-    }
-    return hash;
-}
-
-hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQuirnPackage &package,
-                                  const IPropertyTree *stateInfo, UsedFiles &files, bool isDynamic,
-                                  const LibraryFinder &findLibrary, bool isAsBefore)
-{
-    files.areDynamic = isDynamic || (dll && (isAsBefore ? allFilesDynamic.get() : doRunsFindFiles(*dll)));
-    const bool areFilesHashed = !files.areDynamic && !(isAsBefore && areFilesLeftOut(package));
+    files.areDynamic = isDynamic || (dll && doRunsFindFiles(*dll));
     QueryHash hash(id, package.queryHash());
     hash.trace(" from package");
     if (dll) {
@@ -205,7 +185,7 @@ hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQ
             const hash64_t libraries = findLibrary ? findLibraries(nodes, findLibrary, files) : 0;
             if (libraries && !isDynamic) {
                 files.doAgentsNeedLibraries = doAgentsDependOnLibraries(*dll, nodes);
-                if (files.doAgentsNeedLibraries && !isAsBefore)
+                if (files.doAgentsNeedLibraries)
                     hash.add(libraries);
                 else
                     files.otherLibraries = libraries;
@@ -213,9 +193,9 @@ hash64_t CQueryFactory::hashQuery(const char *id, const IQueryDll *dll, const IQ
             }
             FileHasher hasher(hash, package, workunit, files);
             for (const Node &node : nodes)
-                if (areFilesHashed)
+                if (!files.areDynamic)
                     hasher.addFilesOf(node);
-            if (areFilesHashed && hasOnceSection(*dll)) {
+            if (!files.areDynamic && hasOnceSection(*dll)) {
                 for (const Node &node : nodes) {
                     files.inputs.try_emplace(node.graph, 1);
                     if (::changesAnything(node.kind) || hasNameOfRun(node.tree))

@@ -4,6 +4,7 @@
 #include "kzn/kzncontext/workflow.h"
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznmain/querystats.h"
+#include "kzn/kznplan/sentnames.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznquery/loadedquery.h"
 #include "kzn/kznstate/packageset.h"
@@ -58,6 +59,7 @@ public:
         queryStats->noteQuery(startTime, failed, elapsedMs, memused, agentsReplyLen, bytesOut);
     }
     IPropertyTree *getQueryStats(time_t from, time_t to) const override { return queryStats->getStats(from, to); }
+    SentNames *querySentNames() const override { return &sentNames; }
 
 protected:
     ActivityArray *loadGraph(const IPropertyTree &graph) override
@@ -87,6 +89,7 @@ private:
     const Owned<IQueryStatsAggregator> queryStats;
     const ProcessFactory makeProcess;        // null as long as nothing can run
     mutable WorkflowStart workflowStarts[2]; // of ordinary runs, and of the run that computes the shared values
+    mutable SentNames sentNames;
 };
 
 } // namespace

@@ -3,10 +3,10 @@
 // Requests that are too long for one datagram. They travel in pieces of a fixed size; only the last piece may be
 // shorter. Each piece has the header of the request, the u32 number of the piece, a u64 checksum of everything that
 // follows the header in the request, and the bytes of the piece. The header still contains the length of the whole
-// request, so nodes of earlier builds drop the pieces.
+// request.
 //
 // The network cuts datagrams into fragments if they are longer than its packets, and some firewalls and tunnels drop
-// all fragments. So a request that has to be repeated is also sent in pieces that need no fragments.
+// all fragments. So a request that has to be repeated is sent in pieces that need no fragments.
 
 #include "kzn/kzn/packetheader.h"
 #include "kzn/kznqueue/agentsocket.h"

@@ -9,8 +9,7 @@
 //   values         u32 length and data, if LEVEL_WITHVALUES is in the level byte. First come the values that all runs
 //                  of the query share, as far as they are known, in requests of the run that computes them; otherwise
 //                  a null tree. For activities that run child queries, the values of the request follow, and the
-//                  conditions that the server has found with these child queries. Agents of earlier builds read only
-//                  the first part.
+//                  conditions that the server has found with these child queries.
 //   context        all remaining bytes
 //
 // Callbacks and aborts have only the context. Between nodes, everything but header and trace may be encrypted.

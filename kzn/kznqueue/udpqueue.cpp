@@ -57,28 +57,16 @@ bool writeDatagram(const QuirnPacketHeader &header, const void *data, unsigned l
 
 bool writeTo(const QuirnPacketHeader &header, bool evenToMe, const MemoryBuffer *key, IUdpSocket *socket = nullptr)
 {
+    const bool areFragmentsAvoided =
+        FragmentLoss::areNeeded(header.packetlength) && (header.triedAgents() || FragmentLoss::areLost());
+    if (!areFragmentsAvoided && header.packetlength <= longestUncut)
+        return writeDatagram(header, &header, header.packetlength, evenToMe, key, socket);
     bool complete = true;
-    auto writePieces = [&](PieceSize size) {
-        forEachPiece(header, size, [&](const MemoryBuffer &piece) {
-            complete &= writeDatagram(header, piece.toByteArray(), piece.length(), evenToMe, key, socket);
-        });
-        return complete;
-    };
-    const bool isTooLong = header.packetlength > longestUncut;
-    if (FragmentLoss::areNeeded(header.packetlength)) {
-        const bool isRepeated = header.triedAgents();
-        if (!isRepeated && FragmentLoss::areLost())
-            return writePieces(PieceSize::withoutFragments);
-        // Nodes of earlier builds need the other form, too. The longest requests are sent in one of them by turns.
-        static std::atomic<unsigned> turn{0};
-        if (isRepeated && isTooLong && turn++ % 2 == 0)
-            return writePieces(PieceSize::withoutFragments);
-        if (isRepeated && !isTooLong)
-            writePieces(PieceSize::withoutFragments);
-    }
-    if (isTooLong)
-        return writePieces(PieceSize::whenTooLong);
-    return writeDatagram(header, &header, header.packetlength, evenToMe, key, socket) && complete;
+    forEachPiece(header, areFragmentsAvoided ? PieceSize::withoutFragments : PieceSize::whenTooLong,
+                 [&](const MemoryBuffer &piece) {
+                     complete &= writeDatagram(header, piece.toByteArray(), piece.length(), evenToMe, key, socket);
+                 });
+    return complete;
 }
 
 /// Lists the agents of the channel. Each request begins at an agent of its own choice, which it keeps when it is sent

@@ -268,24 +268,11 @@ static bool isAnyAheadOf(unsigned mySubChannel, const QuirnPacketHeader &header)
     return false;
 }
 
-/// Servers of earlier builds do not tell their layout. If another agent takes over a debugged request of theirs, or the
-/// same agent begins again, they ignore its questions, and the run never ends.
-[[noreturn]] static void refuseToDebug(bool isAnyAhead)
-{
-    constexpr const char *why =
-        "The request cannot be debugged, because its node has an earlier version of Quirn than an agent. Run the same "
-        "version on all nodes, or send the request to one of the updated nodes";
-    if (isAnyAhead) // that agent may have the earlier version, too, and serve the request
-        throwError(errorDebugRequest, why);
-    throw makeUserError(errorDebugRequest, why); // ends the run
-}
-
 void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
 {
     const QuirnPacketHeader &header = packet->queryHeader();
     const unsigned mySubChannel = header.findMySubChannel();
-    const bool isDebugged = logctx.queryDebuggerActive(), isAnyAhead = isAnyAheadOf(mySubChannel, header);
-    if (isDebugged && isAnyAhead && header.layout) // only one agent is debugged
+    if (logctx.queryDebuggerActive() && isAnyAheadOf(mySubChannel, header)) // only one agent is debugged
         abortLaunch = true;
     if (abortLaunch)
         return dropBeforeStart();
@@ -295,8 +282,6 @@ void CQuirnWorker::doActivity(const ISerializedQuirnQueryPacket &request)
     Owned<IQueryFactory> query;
     Owned<IAgentActivityFactory> factory;
     try {
-        if (isDebugged && !header.layout)
-            refuseToDebug(isAnyAhead);
         const uint64_t began = cycleCount();
         query = findQuery(header);
         if (query)

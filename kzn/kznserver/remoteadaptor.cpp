@@ -126,7 +126,7 @@ void CRemoteResultAdaptor::onReset()
     merging = allread = anyInGroup = false;
     processed = 0;
     resendSequence = 0;
-    contextCached = areRangesUsed = false;
+    contextCached = false;
     {
         LockScope block(buffersCrit);
         for (std::unique_ptr<ChannelBuffer> &buffer : buffers)
@@ -331,23 +331,21 @@ void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
     buffer.buffer.append(cachedContext.length(), cachedContext.toByteArray());
 }
 
-void CRemoteResultAdaptor::ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given,
-                               unsigned numFiles)
+void CRemoteResultAdaptor::ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given)
 {
     if (partNo)
-        return writeEntry(queryChannelBuffer((partNo - 1) % numChannels + 1), partNo, fileNo, given, numFiles);
+        return writeEntry(queryChannelBuffer((partNo - 1) % numChannels + 1), partNo, fileNo, given);
     for (unsigned channel = 1; channel <= numChannels; ++channel)
-        writeEntry(queryChannelBuffer(channel), partNo, fileNo, given, numFiles);
+        writeEntry(queryChannelBuffer(channel), partNo, fileNo, given);
 }
 
 void CRemoteResultAdaptor::writeEntry(ChannelBuffer &buffer, unsigned partNo, unsigned fileNo,
-                                      std::initializer_list<SentBytes> given, unsigned numFiles)
+                                      std::initializer_list<SentBytes> given)
 {
-    uint64_t needed = (areRangesUsed ? 3 : 2) * sizeof(uint16_t);
+    uint64_t needed = 2 * sizeof(uint16_t);
     for (const SentBytes &bytes : given)
         needed += bytes.size;
-    REQUIRE(needed <= INT32_MAX && partNo <= UINT16_MAX && fileNo + numFiles - 1 <= UINT16_MAX);
-    REQUIRE(numFiles == 1 || areRangesUsed);
+    REQUIRE(needed <= INT32_MAX && partNo <= UINT16_MAX && fileNo <= UINT16_MAX);
     // A merged read sends one request to each channel, because the channel's agent has to return the rows of all parts
     // in order.
     if (buffer.buffer.length() && !mergeOrder && buffer.buffer.length() + needed > buffer.capacity)
@@ -355,8 +353,6 @@ void CRemoteResultAdaptor::writeEntry(ChannelBuffer &buffer, unsigned partNo, un
     if (!buffer.buffer.length())
         beginPacket(buffer, size32_t(needed));
     buffer.buffer.append(uint16_t(partNo)).append(uint16_t(fileNo));
-    if (areRangesUsed)
-        buffer.buffer.append(uint16_t(numFiles));
     for (const SentBytes &bytes : given)
         buffer.buffer.append(bytes.size, bytes.data);
 }
@@ -373,8 +369,6 @@ void CRemoteResultAdaptor::flush()
 void CRemoteResultAdaptor::sendBuffer(ChannelBuffer &buffer)
 {
     QuirnPacketHeader header(remoteId, ruid, buffer.channel, buffer.overflowSequence);
-    if (areRangesUsed)
-        header.layout |= hasFileRanges;
     buffer.overflowSequence = buffer.overflowSequence == 0x7fff ? 1 : buffer.overflowSequence + 1;
     buffer.buffer.writeAt(0, header);
     activity.noteStatistic(StNumAgentRequests, 1);

@@ -76,12 +76,9 @@ public:
     // For each run
     virtual void onStart(unsigned parentExtractSize, const byte *parentExtract);
     void setLimits(uint64_t rowLimit, uint64_t keyedLimit, uint64_t stopAfter); // call it before anything is sent
-    /// From now on, each entry can name several files. The agents' half of the activity has to expect this.
-    void useFileRanges() { areRangesUsed = true; }
-    bool usesFileRanges() const { return areRangesUsed; }
-    /// Writes an entry that asks for a part of a file, or of `numFiles` files that follow each other. The entry ends
-    /// with the bytes in `given`. Part 0 stands for all parts that each channel has.
-    void ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given = {}, unsigned numFiles = 1);
+    /// Writes an entry that asks for a part of a file. The entry ends with the bytes in `given`. Part 0 stands for all
+    /// parts that each channel has.
+    void ask(unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given = {});
     void flush(); // sends what ask has written
     /// If this is off, requests are sent without waiting for earlier ones. Turn it off if the reader itself writes a
     /// few requests: it would wait for replies that nobody receives.
@@ -155,8 +152,7 @@ private:
     ChannelBuffer &queryChannelBuffer(unsigned channel);
     void cacheContext();
     void beginPacket(ChannelBuffer &buffer, size32_t size);
-    void writeEntry(ChannelBuffer &buffer, unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given,
-                    unsigned numFiles);
+    void writeEntry(ChannelBuffer &buffer, unsigned partNo, unsigned fileNo, std::initializer_list<SentBytes> given);
     void sendBuffer(ChannelBuffer &buffer);
     bool takeSlot(ChannelBuffer &buffer, const QuirnPacketHeader &header);
     void setPriority(QuirnPacketHeader &header) const;
@@ -235,7 +231,6 @@ private:
     bool contextCached = false;
     bool mayWait = true; // for a free slot of a channel
     bool readerSends = false;
-    bool areRangesUsed = false; // entries can name several files
     MemoryBuffer cachedContext; // follows the header in all packets of the run
     Mutex buffersCrit;          // held while `buffers` changes, and by other threads than the sender for any use
     std::vector<std::unique_ptr<ChannelBuffer>> buffers; // by channel; created when needed

@@ -3,7 +3,6 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kzncontext/agentcontext.h"
-#include "kzn/kznplan/sentextract.h"
 #include "platform/core/buffer.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/serialize.h"
@@ -24,7 +23,5 @@ void writeExtract(MemoryBuffer &out, IOutputMetaData *format, IQuirnAgentContext
     CVundDemoRowSerializer target(out);
     Owned<IOutputRowSerializer>(format->createDiskSerializer(context.queryCodeContext(), activityId))
         ->serialize(target, extract);
-    const unsigned length = out.length() - lengthPlace - unsigned(sizeof(lengthPlace));
-    REQUIRE(length < isStoredRow);
-    out.writeAt(lengthPlace, length | isStoredRow);
+    out.writeAt(lengthPlace, unsigned(out.length() - lengthPlace - sizeof(unsigned)));
 }

@@ -28,8 +28,8 @@ class SentBytes
 {
 public:
     template <class T>
-    requires std::is_arithmetic_v<T> || std::is_same_v<T, KeyedJoinHeader> SentBytes(const T &value)
-        : data(&value), size(sizeof(value))
+    requires std::is_arithmetic_v<T> || std::is_same_v<T, KeyedJoinHeader> || std::is_same_v<T, KeyedJoinQuestion>
+    SentBytes(const T &value) : data(&value), size(sizeof(value))
     {
     }
     SentBytes(const SentFormat &, const void *row, size32_t size) : data(row), size(size) {}

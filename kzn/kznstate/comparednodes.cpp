@@ -44,8 +44,7 @@ static std::string findWrongAgents(const NodeRecords &records)
         bool isServed = false;
         for (const SocketEndpoint &agent : nodes->queryAgents(channel))
             if (auto found = records.find(addressOf(agent)); found != records.end() && fits(found->second)) {
-                const std::set<unsigned> &served = found->second.channels;
-                if (served.empty() || served.count(channel))
+                if (found->second.channels.count(channel))
                     isServed = true;
                 else
                     wrong = found->first;
@@ -70,7 +69,7 @@ void ServedVersions::compareLayouts(const NodeRecords &records) const
     std::map<uint32_t, std::pair<unsigned, int64_t>> layouts; // how many nodes have it, and the first `since`, negated
     if (isShared())
         for (const auto &[address, node] : records)
-            if (node.isConnected && node.isShared && node.layout) {
+            if (node.isConnected && node.isShared) {
                 const int64_t since = -int64_t(node.since);
                 auto &[count, first] = layouts.try_emplace(node.layout, 0, since).first->second;
                 ++count;
@@ -98,7 +97,7 @@ static std::string findOtherOrder(const NodeRecords &records)
     std::string other;
     for (const auto &[address, node] : records) {
         auto found = listed.find(address);
-        if (address == ownAddress() || !node.isConnected || node.channels.empty() || found == listed.end())
+        if (address == ownAddress() || !node.isConnected || found == listed.end())
             continue;
         const bool isSame = node.channels == found->second;
         isSame ? ++numSame : ++numOther;
@@ -124,7 +123,7 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
     static constexpr char text[] = "This node cannot load what others serve: ";
     static HealthReason isLeftBehind(text);
     auto canReplace = [](const NodeRecord &node) { // a node with another layout may be out of service itself
-        return node.isConnected && (!isShared() || !node.layout || node.layout == getClusterLayout());
+        return node.isConnected && (!isShared() || node.layout == getClusterLayout());
     };
     auto isServedByMost = [&](const NodeRecord::Behind &here) {
         const uint64_t published = findLastPublished(here.querySet.c_str());

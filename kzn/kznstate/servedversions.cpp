@@ -13,6 +13,7 @@
 #include "platform/workunit/queryregistry.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 static constexpr uint64_t nsPerMs = 1000000;
@@ -138,14 +139,11 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         session = asked;
         sessionSinceNs = nsTick();
     }
-    if (!hasBegun)
-        areFileRangesRead = !isShared(); // until the other nodes' records are known
     QueryVersions loaded;
     published->addAgentsVersions(loaded);
     std::vector<const SharedQuery *> picked;
     std::vector<ReplacedAgents::Agents> unneeded;
     NodeRecords all;
-    const bool wereLibrariesHashed = areLibrariesHashed;
     auto decide = [&](NodeRecords &records, const Others &others) {
         picked = pickAll(others);
         NodeRecord &own = records[ownAddress()];
@@ -157,10 +155,11 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         unneeded = queryReplacedAgents().findUnneeded(needed, loaded);
         own.has = queryReplacedAgents().getVersions(unneeded);
         own.has.insert(loaded.begin(), loaded.end());
-        own.has.insert({readsFileRanges, choosesHashes});
         if (online)
             online->addAgentsVersions(own.has);
-        lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
+        missedVersions.clear();
+        std::set_difference(needed.begin(), needed.end(), own.has.begin(), own.has.end(),
+                            std::inserter(missedVersions, missedVersions.end()));
         for (hash64_t version : incomplete)
             own.has.erase(version);
     };
@@ -184,8 +183,6 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         return goOnWithoutStore();
     }
     queryReplacedAgents().remove(unneeded);
-    if (areLibrariesHashed != wereLibrariesHashed) // the other nodes know the queries by other hashes
-        return {};
     return serve(picked);
 }
 
@@ -210,7 +207,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<con
 
 Owned<const CQuirnPackageSetWatcher> ServedVersions::goOnWithoutStore()
 {
-    waits = false;
+    waitingSinceNs.clear();
     if (hasBegun)
         return {};
     if (!online)
@@ -232,7 +229,6 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *loaded) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *loaded, others) : loaded);
         });
-    waits = !waitingSinceNs.empty();
     return picked;
 }
 
@@ -377,25 +373,6 @@ bool ServedVersions::canGoOnWithout(const NodeRecord &node, const std::string &a
 
 // ---- Comparing ------------------------------------------------------------------------------------------------------
 
-static bool doAllAgentsHave(hash64_t version, const NodeRecords &records)
-{
-    const Owned<const ITopologyServer> nodes(getTopology());
-    for (unsigned channel = 1; channel <= numChannels; ++channel)
-        for (const SocketEndpoint &agent : nodes->queryAgents(channel))
-            if (auto found = records.find(addressOf(agent));
-                found == records.end() || !found->second.has.count(version))
-                return false;
-    return true;
-}
-
-/// Returns whether the node has a build that leaves the libraries out of the hashes of queries.
-static bool leavesLibrariesOut(const NodeRecord &node, const CQuirnPackageSetWatcher &published)
-{
-    bool any = false;
-    published.forEachActive([&](const IQueryFactory &query) { any |= node.has.count(query.hashWithoutLibraries()); });
-    return any && !node.has.count(choosesHashes);
-}
-
 bool ServedVersions::lookAtOthers()
 {
     if (!session || session != querySessionManager().queryOwnSession() || !isStoreExpected())
@@ -440,12 +417,6 @@ void ServedVersions::compare(const NodeRecords &records) const
 {
     compareLayouts(records);
     compareVersions(records);
-    areFileRangesRead = !isShared() || doAllAgentsHave(readsFileRanges, records);
-    const bool isAnyWithout = isShared() && std::any_of(records.begin(), records.end(), [&](const auto &node) {
-                                  return node.second.isShared && leavesLibrariesOut(node.second, *published);
-                              });
-    if (areLibrariesHashed.exchange(!isAnyWithout) == isAnyWithout)
-        queryReloadQueue().request(false, false, false);
 }
 
 // ---- Telling --------------------------------------------------------------------------------------------------------

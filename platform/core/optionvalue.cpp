@@ -25,6 +25,9 @@ template <class T> bool isWhole(std::string_view text, T &value)
 
 bool readNumber(std::string_view text, int64_t least, uint64_t most, int64_t &value)
 {
+    const size_t point = text.find('.'); // many languages write the result of a calculation as 1500.0
+    if (point && point != text.npos && text.find_first_not_of('0', point + 1) == text.npos)
+        text = text.substr(0, point);
     if (isWhole(text, value))
         return value >= least && (value < 0 || uint64_t(value) <= most);
     uint64_t large; // a bit mask

@@ -5,20 +5,20 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
 #include <fcntl.h>
 #include <link.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
-
-#ifndef QUIRN_BUILD_VERSION
-#define QUIRN_BUILD_VERSION "0.1.0"
-#endif
 
 const char *queryBuildVersion() { return QUIRN_BUILD_VERSION; }
 
@@ -98,8 +98,26 @@ bool checkCreateDaemon(int argc, const char **argv)
     return detached;
 }
 
+void tellSystemd(const char *state)
+{
+    const char *const path = getenv("NOTIFY_SOCKET");
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (!path || strlen(path) >= sizeof(address.sun_path))
+        return;
+    memcpy(address.sun_path, path, strlen(path));
+    if (*path == '@') // a name without a file
+        address.sun_path[0] = 0;
+    const size_t length = offsetof(sockaddr_un, sun_path) + strlen(path);
+    const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (sendto(socket, state, strlen(state), 0, reinterpret_cast<sockaddr *>(&address), socklen_t(length)) < 0)
+        baseMessage(baseWarning, "Cannot tell systemd %s: %s", state, strerror(errno));
+    close(socket);
+}
+
 void daemonStarted()
 {
+    tellSystemd("READY=1");
     if (starterPipe < 0)
         return;
     dup2(STDOUT_FILENO, STDERR_FILENO); // this is /dev/null

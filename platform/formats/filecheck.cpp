@@ -1,9 +1,11 @@
 #include "platform/formats/filecheck.h"
 #include "platform/core/error.h"
+#include "platform/core/misspelt.h"
 #include "platform/formats/csv.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/recordmeta.h"
 #include "platform/runtime/scalar.h"
+#include "platform/tree/tree.h"
 
 #include <algorithm>
 #include <utility>
@@ -15,6 +17,9 @@ void CsvCheck::begin(const RtlRecord *newFields, bool isForDataProgram)
     *this = {};
     fields = newFields;
     isForData = isForDataProgram;
+    for (unsigned i = 0; fields && i < fields->countFields(); ++i)
+        if (fields->typeOf(i).isSingle() && fields->queryField(i).virtualKind == RtlVirtual::none)
+            neededColumns = i + 1;
 }
 
 void CsvCheck::checkLine(const CSVSplitter &line, unsigned headings)
@@ -43,15 +48,14 @@ void CsvCheck::checkWhole(const CSVSplitter &line, bool isHeading)
                    "The file may have been cut off: its last line has no line end. If the file is whole, add it");
     columnsBefore = columns;
     mostColumns = std::max(mostColumns, columns);
+    shortLines += !isHeading && columns < neededColumns;
 }
 
 void CsvCheck::checkEnd(unsigned headings) const
 {
     if (isForData && headings)
         throwError(MSGAUD_user, errorBadText, "The file has no headings. It may not have been delivered whole");
-    if (!fields || !mostColumns)
-        return;
-    for (unsigned i = mostColumns; i < fields->countFields(); ++i)
+    for (unsigned i = mostColumns; mostColumns && i < neededColumns; ++i)
         if (fields->typeOf(i).isSingle() && fields->queryField(i).virtualKind == RtlVirtual::none)
             throwErrorf(MSGAUD_user, errorBadText,
                         "No line of the file has a column for the field \"%s\". If the file is right, read it with a "
@@ -118,11 +122,67 @@ void CsvCheck::checkSeparator(const CSVSplitter &row, const std::string &heading
 
 // ---- XML and JSON ----------------------------------------------------------------------------------------------
 
-void MarkupCheck::noteRow(IColumnProvider &row, IOutputMetaData *format)
+/// Between a list and the fields of its rows there may be an element "Row".
+static constexpr const char *inRows = "//";
+
+void MarkupCheck::addFields(const RtlRecord &record, const std::string &parent)
 {
-    hasRows = true;
-    const CRecordMeta *record = queryRecordMeta(format);
-    hasFields |= !record;
-    for (unsigned i = 0; !hasFields && i < record->queryRecord().countFields(); ++i)
-        hasFields = row.count(record->queryMarkupName(i).path.c_str());
+    for (unsigned i = 0; i < record.countFields(); ++i) {
+        if (record.queryField(i).virtualKind != RtlVirtual::none)
+            continue;
+        paths.push_back(parent + queryRecordMeta(record).queryMarkupName(i).path);
+        if (record.typeOf(i).hasRows())
+            addFields(*record.typeOf(i).child->queryTypeInfo(), paths.back() + inRows);
+    }
+}
+
+void MarkupCheck::noteRow(const IPropertyTree &row, IOutputMetaData *format)
+{
+    if (!std::exchange(hasRows, true) && queryRecordMeta(format)) {
+        addFields(*format->queryTypeInfo(), "");
+        missing = paths;
+    }
+    std::erase_if(missing, [&](const std::string &path) { return row.exists(path.c_str()); });
+    if (missing.empty() || !rowsForNames)
+        return;
+    --rowsForNames;
+    for (const IPropertyTree &member : eachMatch(row, "//*"))
+        names.insert(member.queryName());
+}
+
+/// Returns what is the same in "unit_price", "UnitPrice" and "unitPrices".
+static std::string wordOf(std::string_view name)
+{
+    std::string word;
+    for (const char c : name)
+        if (c != '_' && c != '-')
+            word += char(tolower(byte(c)));
+    word.erase(word.find_last_not_of('s') + 1);
+    return word;
+}
+
+std::vector<std::string> MarkupCheck::checkFields(const char *file) const
+{
+    const auto nameIn = [](const std::string &path) { return path.substr(path.rfind('/') + 1); };
+    std::set<std::string> others = names;
+    for (const std::string &path : paths)
+        others.erase(nameIn(path));
+    std::vector<std::string> unseen;
+    for (const std::string &path : missing) {
+        const auto isInMissing = [&](const std::string &list) { return path.starts_with(list + inRows); };
+        if (std::ranges::any_of(missing, isInMissing))
+            continue;
+        const std::string field = nameIn(path);
+        MeantName name(field);
+        for (const std::string &other : others) {
+            if (wordOf(other) == wordOf(field))
+                throwErrorf(MSGAUD_user, errorBadText,
+                            "No row of %s has \"%s\", but there is \"%s\". Give the field this name. If rows can "
+                            "have both, add a field for the other one",
+                            file, field.c_str(), other.c_str());
+            name.compare(other);
+        }
+        unseen.push_back(name.describe());
+    }
+    return unseen;
 }

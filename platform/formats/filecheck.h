@@ -2,10 +2,12 @@
 
 #include "platform/runtime/transform.h"
 
+#include <set>
 #include <string>
 #include <vector>
 
 class CSVSplitter;
+class IPropertyTree;
 class RtlRecord;
 
 /// Decides whether a CSV file can be what the query reads.
@@ -40,6 +42,7 @@ public:
     /// Call this after the split of each line. `headings` is the number of header lines from this one on.
     void checkLine(const CSVSplitter &line, unsigned headings);
     void checkEnd(unsigned headings) const;
+    unsigned countShortLines() const { return shortLines; } // whose last fields stay empty
 
 private:
     void checkWhole(const CSVSplitter &line, bool isHeading);
@@ -49,7 +52,8 @@ private:
     const RtlRecord *fields = nullptr; // borrowed from the format
     bool isForData = false;
     std::string title; // the headings if they are in one column; empty after the first row
-    unsigned columnsBefore = 0, mostColumns = 0;
+    unsigned columnsBefore = 0, mostColumns = 0, shortLines = 0;
+    unsigned neededColumns = 0; // up to the last field that has one
 };
 
 /// Decides whether an XML or JSON file can be what a data program reads.
@@ -59,15 +63,26 @@ private:
 /// | rows, and one of them has one of the fields | it can |
 /// | no rows, but the array or XML element that they belong to | it can: the list is empty |
 /// | anything else | it is an error message, or empty |
+///
+/// Rows may leave out a field. If all rows leave it out, but have the same word in another form, such as "Prices" for
+/// `price`, somebody has renamed it. Otherwise only people can tell.
 class MarkupCheck
 {
 public:
     void notePlace() { hasPlace = true; } // that rows belong to
-    /// `format` is null if the query has own code that makes the rows.
-    void noteRow(IColumnProvider &row, IOutputMetaData *format);
+    /// `format` is null if nobody knows which fields the rows should have.
+    void noteRow(const IPropertyTree &row, IOutputMetaData *format);
     bool hasNoRows() const { return !hasRows; }
-    bool isOther() const { return hasRows ? !hasFields : !hasPlace; }
+    bool isOther() const { return hasRows ? !paths.empty() && missing.size() == paths.size() : !hasPlace; }
+    /// Call this after the last row. Throws if a field was renamed. Returns the others that no row has had, each with
+    /// the most similar name that is there.
+    std::vector<std::string> checkFields(const char *file) const;
 
 private:
-    bool hasPlace = false, hasRows = false, hasFields = false;
+    void addFields(const RtlRecord &record, const std::string &parent);
+
+    bool hasPlace = false, hasRows = false;
+    std::vector<std::string> paths, missing; // of all fields, and of those that no row has had so far
+    std::set<std::string> names;             // of everything in the first rows that lack a field
+    unsigned rowsForNames = 1000;            // how many more rows are looked at for names
 };

@@ -238,6 +238,7 @@ private:
     {
         found = true;
         std::string_view written = recorder ? recorder->slice(start, end) : std::string_view();
+        select.foundRow(*element);
         Owned<IColumnProvider> entry(new SelectedColumns(element, written, markup));
         select.match(*entry, start, end);
     }

@@ -12,6 +12,7 @@ public:
     /// Called once for each selected element. Link the element to keep it. The offsets are in bytes from the start of
     /// the stream.
     virtual void match(IColumnProvider &entry, offset_t startOffset, offset_t endOffset) = 0;
+    virtual void foundRow(const IPropertyTree &) {} ///< called before `match`, with the same element
     /// Called for each place of selected elements, even if there are none: an array, or an element in XML.
     virtual void foundPlace() {}
 

@@ -201,5 +201,6 @@ IFile *createSentinelTarget();
 void removeSentinelFile(IFile *sentinel);
 void writeSentinelFile(IFile *sentinel);
 
-// Creates a file without a name, for data that does not fit in memory. The file is deleted with its last reference.
+// Creates a file without a name, for data that does not fit in memory, and the directory if it does not exist. The file
+// is deleted with its last reference.
 IFileIO *createUnlinkedFile(const char *directory);

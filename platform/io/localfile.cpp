@@ -2,8 +2,8 @@
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/hash.h"
-#include "platform/io/descriptor.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
 #include <algorithm>
@@ -542,7 +542,7 @@ bool makeDirectoryPath(const char *path)
 
 IFileIO *createUnlinkedFile(const char *directory)
 {
-    int fd = openLocal(directory, O_RDWR | O_TMPFILE | O_EXCL, 0600);
+    int fd = makeDirectoryPath(directory) ? openLocal(directory, O_RDWR | O_TMPFILE | O_EXCL, 0600) : -1;
     if (fd >= 0)
         return new LocalFileIO(fd, directory);
     if (errno != EOPNOTSUPP && errno != EISDIR)

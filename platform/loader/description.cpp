@@ -432,8 +432,6 @@ private:
             return;
         for (int output = 0; output <= *outputs.rbegin(); ++output)
             addAtt(node, "_outputUsed", output);
-        if (!node.exists("att[@name='_maxOutputs']")) // only nodes of earlier versions read this
-            addAtt(node, "_maxOutputs", *outputs.rbegin() + 1);
     }
     static IPropertyTree &addEdge(IPropertyTree &to, const End &from)
     {

@@ -4,6 +4,7 @@
 #include "platform/loader/dllserver.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -35,6 +36,7 @@ void ManifestDirectory::add(const char *name, size_t length, const void *data, S
     checkName(name);
     LockScope block(writing);
     struct stat found;
+    makeDirectoryPath(std::filesystem::path(path).parent_path().c_str());
     if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
         throwCannotWrite(path);
     if (lstat(path.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != geteuid()) {

@@ -50,12 +50,6 @@ template <class I> class CTakesValues : public CVundArgOf<I>
 {
 public:
     using CVundArgOf<I>::CVundArgOf;
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        CVundArgOf<I>::onStart(extract, extra);
-        for (RequestMember &value : values_)
-            extra ? value.read(*extra) : value.ask(this->ctx);
-    }
     void serializeStartContext(MemoryBuffer &out) override
     {
         for (const RequestMember &value : values_)
@@ -63,6 +57,12 @@ public:
     }
 
 protected:
+    void takeValues(const byte *extract, MemoryBuffer *extra) override
+    {
+        CVundArgOf<I>::takeValues(extract, extra);
+        for (RequestMember &value : values_)
+            extra ? value.read(*extra) : value.ask(this->ctx);
+    }
     template <class T> void fromRequest(const char *name, T &member)
     {
         constexpr bool isPossible = std::is_constructible_v<RequestMember::Target, T *>;
@@ -190,22 +190,10 @@ public:
     }
     void handOver(IIndexReadContext &out)
     {
-        if (filters.empty())
-            return out.append(record, ranges);
-        // Conditions are sent in the order of their fields. Nodes of earlier builds would otherwise read the whole
-        // index.
-        const unsigned numRanges = ranges.count();
-        const auto isAmongRanges = [&](auto &filter) {
-            return numRanges && filter->getField() <= ranges.fieldOf(numRanges - 1);
-        };
-        const bool areMixed = std::any_of(filters.begin(), filters.end(), isAmongRanges);
-        for (unsigned i = 0; areMixed && i < numRanges; ++i)
-            filters.emplace_back(ranges.createFilter(record, i));
-        if (!areMixed)
-            out.append(record, ranges);
-        if (filters.size() > 1)
-            std::stable_sort(filters.begin(), filters.end(),
-                             [](auto &left, auto &right) { return left->getField() < right->getField(); });
+        out.append(record, ranges);
+        // Only in this order, all of them limit which keys of an index are read.
+        std::sort(filters.begin(), filters.end(),
+                  [](auto &left, auto &right) { return left->getField() < right->getField(); });
         for (Owned<IFieldFilter> &filter : filters)
             out.append(FFnone, filter.detach());
         filters.clear();
@@ -419,6 +407,17 @@ private:
     bool seesRows_ = false; // whether the query's own code sees stored rows
 };
 
+// Refuses a position where it is not known, or would be one in another file than the one that is written.
+inline void rtlCheckHasNoPosition(IOutputMetaData *format)
+{
+    for (const RtlField &field : format->queryTypeInfo()->queryFields())
+        if (field.virtualKind == RtlVirtual::fileposition || field.virtualKind == RtlVirtual::localfileposition)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                        "The field %s is a position, which only a DiskRead knows, and only in the file that it reads. "
+                        "Use a format without this field here",
+                        field.name.c_str());
+}
+
 // csvread: column i becomes field i, and further columns are ignored. Name a file outside the cluster store by its
 // path.
 class CsvRead : public CVundArgOf<IHVundCsvReadArg>, private ICsvParameters
@@ -431,6 +430,7 @@ public:
     char *getFileName() override { return rtlCopyText(file_); }
     ICsvParameters *queryCsvParameters() override { return this; }
     unsigned getFlags() override { return inOrder_ ? VDRcolumnsinorder : 0; }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
     template <class T> void noteClass(const T *) { inOrder_ = hasTransformOf<CsvRead, T>; }
 
 private:
@@ -453,6 +453,7 @@ public:
     }
     char *getFileName() override { return rtlCopyText(file_); }
     char *getIteratorPath() override { return rtlCopyText(path_); }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
 
 private:
     const char *const file_, *const path_;
@@ -603,6 +604,7 @@ public:
     explicit DiskWrite(const char *file, GivenFormat format = formatOfInput()) : CVundArgOf(format), file_(file) {}
     unsigned getFlags() override { return VDWoverwrite; }
     char *getFileName() override { return rtlCopyText(file_); }
+    void checkWhenLoaded() override { rtlCheckHasNoPosition(queryOutputMeta()); }
 
 private:
     const char *const file_;

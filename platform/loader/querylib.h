@@ -35,10 +35,8 @@ public:
     // Reads a row: people.read(row).getText(0)
     RtlDynRow read(const void *row) const
     {
-        if (!row)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                        "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
-                        record.queryLayout());
+        if (__builtin_expect(!row || rtlTriesCode, 0))
+            rtlCheckRow(record, row);
         return RtlDynRow(record, row);
     }
     // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");
@@ -54,6 +52,22 @@ private:
     Owned<IOutputMetaData> meta;
     const RtlRecord &record;
 };
+
+// Returns a price in cents: 50, 50.0 and 50.00 are all 5000. Refuses parts of a cent: round the price first.
+inline int64_t inCents(const RtlDecimal &price)
+{
+    RtlDecimal cents = price + RtlDecimal::of(0, 2); // has two digits after the point, or more
+    while (cents.scale > 2 && cents.digits % 10 == 0) {
+        cents.digits /= 10;
+        --cents.scale;
+    }
+    if (cents.scale > 2 || cents.digits > INT64_MAX) {
+        StringBuffer text;
+        throwErrorf(MSGAUD_user, 1409, "%s is not a price with two digits after the point",
+                    price.appendText(text).text());
+    }
+    return cents.negative ? -int64_t(cents.digits) : int64_t(cents.digits);
+}
 
 // Sends the rows of activity `id`, a workunitwrite, to the client as the result `name`. Results are numbered from 0.
 #define QUIRN_RESULT(id, number, name, format)                                                                         \
@@ -381,9 +395,8 @@ public:
     }
     explicit WithChildren(GivenFormat output) : WithChildren(formatOfInput(), 0, output) {}
     void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         graph_.take(ctx->resolveChildQuery(childQuery_, this));
     }
     size32_t transform(ARowBuilder &out, const void *row) override

@@ -2,8 +2,8 @@
 
 // What the object file of a query has in this section if its source lists the steps (querysteps.h): this table, and
 // then the texts that readListedSteps reads. Give the section another name when you change this, because quirncheck
-// also reads libraries of earlier builds.
-#define QUIRN_STEP_SECTION "quirn_steps3"
+// also reads libraries of other builds.
+#define QUIRN_STEP_SECTION "quirn_steps"
 
 #include <initializer_list>
 

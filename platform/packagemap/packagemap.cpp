@@ -198,6 +198,12 @@ bool CPackageNode::validate(StringArray &warn, StringArray &err) const
                 text.appendFormat("Package '%s' contains %s element with no id attribute", packageId, kind);
                 err.append(text.text());
                 ok = false;
+            } else if (findOwn(kind, file.queryAttribute("@id")) != &file) {
+                text.appendFormat("Package '%s' has the %s '%s' twice, but queries read only the first one. Put what "
+                                  "both contain into one",
+                                  packageId, kind, file.queryAttribute("@id"));
+                err.append(text.text());
+                ok = false;
             } else if (*kind == 'S' && !file.queryChildNamed("SubFile")) {
                 text.appendFormat("Package '%s' SuperFile '%s' has no sub files", packageId,
                                   file.queryAttribute("@id"));

@@ -9,8 +9,7 @@ struct IOutputMetaData;
 constexpr unsigned KJacceptsall = 4;
 
 /// Row formats have this interface. After beStrict, these are errors: digits after the point for which there is no
-/// room, fields that copySame cannot find, and rows that a helper writes in another format than it has named. Libraries
-/// that are older than this interface go on without these errors.
+/// room, fields that copySame cannot find, and rows that a helper writes in another format than it has named.
 struct IStrictFormat
 {
     virtual void beStrict() = 0;

@@ -33,7 +33,8 @@ struct LayoutScope
 };
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-bool isLetter(char c) { return (lower(c) >= 'a' && lower(c) <= 'z') || c == '_'; }
+/// All bytes of letters such as "ö" count.
+bool isLetter(char c) { return (lower(c) >= 'a' && lower(c) <= 'z') || c == '_' || byte(c) >= 0x80; }
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 

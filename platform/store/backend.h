@@ -16,9 +16,7 @@ struct StoreWrite
     int64_t expectedVersion;     // -1: any version; 0: the entry must not exist
     const MemoryBuffer *tree;    // null: delete the entry
     uint64_t *written = nullptr; // set to the new version, or to 0 if nothing changed
-    // Refuse the write while another connection has a write lock on the entry, or on something in it.
-    bool unlessLocked = false;
-    uint64_t unlocks = 0; // not 0: the entry is not written, but this connection gives up its lock on `entry`
+    uint64_t unlocks = 0;        // not 0: the entry is not written, but this connection gives up its lock on `entry`
 };
 
 struct StoreChangeRow

@@ -1,8 +1,8 @@
 #include "platform/store/client.h"
 #include "platform/core/clock.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/errorof.h"
 #include "platform/core/process.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/secret.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
@@ -23,19 +23,6 @@ Owned<IGroup> coven GUARDED_BY(clientLock);     // kept until the next connectio
 std::string lastFailure GUARDED_BY(clientLock); // why the last try to connect failed
 std::atomic<bool> isStoreUsed{false};
 
-StringBuffer &getStoreDirectory(StringBuffer &out)
-{
-    Owned<IPropertyTree> config(getComponentConfig());
-    const char *given = config->queryAttribute("@storeDirectory");
-    if (given && *given)
-        return out.append(given);
-    if (getConfigurationDirectory(config->queryChildNamed("Directories"), "store", config->queryName(),
-                                  config->queryAttribute("@name"), out))
-        return out;
-    splitFilename(queryBaseDirectory(0), nullptr, &out, nullptr, nullptr);
-    return out.append("store");
-}
-
 bool isAllOnThisMachine(const IGroup &servers)
 {
     for (unsigned i = 0; i < servers.ordinality(); ++i)
@@ -44,17 +31,11 @@ bool isAllOnThisMachine(const IGroup &servers)
     return true;
 }
 
-bool isInDatabase(const IPropertyTree &config)
-{
-    const char *kind = config.queryText("expert/@storeBackend");
-    return kind && strcmp(kind, "postgres") == 0;
-}
-
 IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
 {
     Owned<IPropertyTree> config(getComponentConfig());
     const char *kind = config->queryText("expert/@storeBackend");
-    if (isInDatabase(*config)) {
+    if (isStoreInDatabase()) {
         std::string hosts;
         for (unsigned i = 0; i < servers.ordinality(); ++i) {
             StringBuffer host;
@@ -72,14 +53,13 @@ IStoreBackend *createBackend(const IGroup &servers, bool mustExist)
         StringBuffer text("the embedded store works on one machine only, but these servers are on several: ");
         throwStoreError(servers.getText(text).text());
     }
-    StringBuffer directory;
-    getStoreDirectory(directory);
-    if (mustExist && access((directory.text() + std::string("/store.db")).c_str(), F_OK) != 0) {
+    const std::string directory = getStoreDirectory();
+    if (mustExist && access((directory + "/store.db").c_str(), F_OK) != 0) {
         if (errno != ENOENT && errno != ENOTDIR)
-            throwSystemError(errno, "Cannot look into", directory.text());
-        throwStoreError(directory.append(" contains no store").text());
+            throwSystemError(errno, "Cannot look into", directory.c_str());
+        throwStoreError((directory + " contains no store").c_str());
     }
-    return createSqliteStore(directory.text());
+    return createSqliteStore(directory.c_str());
 }
 
 } // namespace
@@ -306,12 +286,16 @@ StringBuffer &getStoreFailure(StringBuffer &out)
     return out.append(lastFailure.c_str());
 }
 
+bool isStoreInDatabase()
+{
+    const Owned<IPropertyTree> config(getComponentConfig());
+    const char *kind = config->queryText("expert/@storeBackend");
+    return kind && strcmp(kind, "postgres") == 0;
+}
+
 StringBuffer &getStorePlace(StringBuffer &out)
 {
-    if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
-        return out.append("the database");
-    StringBuffer directory;
-    return out.append(std::filesystem::absolute(getStoreDirectory(directory).text()).c_str());
+    return out.append(isStoreInDatabase() ? "the database" : getStoreDirectory().c_str());
 }
 
 static std::filesystem::path makeAbsolute(const std::filesystem::path &path)
@@ -325,25 +309,25 @@ static bool isBelow(const std::filesystem::path &path, const std::filesystem::pa
     return !below.empty() && *below.begin() != "..";
 }
 
-/// Returns the folder that has the store and the data next to each other, and then also the query libraries. Returns an
-/// empty path if there is no such folder.
+/// Returns the folder that has the store, and then also the query libraries. Returns an empty path if the store has a
+/// place of its own: neither the working directory nor a folder beside the data.
 static std::filesystem::path findProject()
 {
-    const auto findParent = [](const char *folder) { return (makeAbsolute(folder) / "").parent_path().parent_path(); };
-    StringBuffer store;
-    const std::filesystem::path project = findParent(getStorePlace(store).text());
-    return project == findParent(queryBaseDirectory(0)) ? project : std::filesystem::path();
+    const auto findParent = [](const std::string &folder) { return makeAbsolute(folder).parent_path(); };
+    const std::filesystem::path project = findParent(getStoreDirectory());
+    const bool isProject = project == findParent(getDataDirectory(0)) || project == std::filesystem::current_path();
+    return isProject ? project : std::filesystem::path();
 }
 
 bool isInOwnFolder(const char *path)
 {
     constexpr unsigned replicationLevels = 4;
-    if (isInDatabase(*Owned<IPropertyTree>(getComponentConfig())))
+    if (isStoreInDatabase())
         return true;
     const std::filesystem::path file = makeAbsolute(path), project = findProject();
     bool isOwn = (!project.empty() && isBelow(file, project)) || isInStoragePlane(file.c_str());
     for (unsigned level = 0; !isOwn && level < replicationLevels; ++level)
-        isOwn = isBelow(file, queryBaseDirectory(level));
+        isOwn = isBelow(file, getDataDirectory(level));
     return isOwn;
 }
 

@@ -401,7 +401,7 @@ void StoreConnection::close(bool deletePath)
 bool StoreConnection::writeAndClose(std::vector<StoreWrite> &writes, bool durable)
 {
     if (registered)
-        writes.push_back({path.full.c_str(), -1, nullptr, nullptr, false, id});
+        writes.push_back({path.full.c_str(), -1, nullptr, nullptr, id});
     if (!backend().write(writes.data(), unsigned(writes.size()), durable))
         return false;
     registered = false;

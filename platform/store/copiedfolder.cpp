@@ -16,7 +16,7 @@ static bool isSharedByLink(const std::filesystem::path &original, const std::fil
     std::error_code failure;
     if (!std::filesystem::equivalent(original, own, failure))
         return failure && !isMissingFile(failure.value()); // it may be, and then its files belong to others
-    const std::filesystem::path data = std::filesystem::path(queryBaseDirectory(0)) / "";
+    const std::filesystem::path data = std::filesystem::path(getDataDirectory(0)) / "";
     std::filesystem::path theirs = original, ours = own;
     for (; ours != data.parent_path().parent_path() && ours.has_relative_path(); ours = ours.parent_path())
         theirs = theirs.parent_path();
@@ -34,7 +34,7 @@ void preferOwnCopy(IFileDescriptor &file)
         if (!findUniqueSuffix(path.text()) || isInOwnFolder(path.text()))
             return;
         splitFilename(path.text(), &original, &original, &part, &part);
-        getLFNDirectoryUsingBaseDir(own, file.queryProperties().queryAttribute("@name"), queryBaseDirectory(0));
+        getLFNDirectoryUsingBaseDir(own, file.queryProperties().queryAttribute("@name"), getDataDirectory(0).c_str());
         directory = own.text();
         if (!Owned<IFile>(createFileObject(own.append(part.text()).text()))->exists() ||
             isSharedByLink(original.text(), directory))

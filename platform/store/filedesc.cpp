@@ -340,8 +340,9 @@ StringBuffer &FileDescriptor::getPath(StringBuffer &out, unsigned part, const Co
         if (base.isEmpty() && cluster)
             if (Owned<IPropertyTree> plane{getStoragePlane(cluster->name.get())})
                 plane->readText("@directory", base);
-        getLFNDirectoryUsingBaseDir(out, name,
-                                    base.isEmpty() ? queryBaseDirectory(std::min(copy.number, 3u)) : base.text());
+        if (base.isEmpty())
+            base.append(getDataDirectory(std::min(copy.number, 3u)).c_str());
+        getLFNDirectoryUsingBaseDir(out, name, base.text());
     }
     const char *mask = tree->queryAttribute("@partmask");
     StringBuffer ownMask;

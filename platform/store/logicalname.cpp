@@ -105,7 +105,7 @@ bool makeSinglePhysicalPartName(const char *name, StringBuffer &out, bool allowP
         if (getDefaultStoragePlane(planeName))
             Owned<IPropertyTree>(getStoragePlane(planeName.text()))->readText("@directory", base);
         if (base.isEmpty())
-            base.append(queryBaseDirectory(0));
+            base.append(getDataDirectory(0).c_str());
     }
     // The file has a single part, so its path is known without a descriptor.
     getLFNDirectoryUsingBaseDir(out, name, base.text());

@@ -23,14 +23,13 @@ struct NodeRecord
         bool operator==(const Behind &) const = default;
     };
 
-    SessionId session = 0;   // the latest session of the node
-    uint64_t since = 0;      // the store's last change before that session
-    bool isShared = false;   // its agents answer other nodes, too
-    bool isStarting = false; // it does not answer clients yet. Earlier builds do not tell
-    std::string headerStamp; // the stamp of its build
-    uint32_t layout = 0;     // agents compare it with that of a request; 0: this build does not tell
-    // The channels that its agents serve. Empty: this build does not tell.
-    std::set<unsigned> channels;
+    SessionId session = 0;       // the latest session of the node
+    uint64_t since = 0;          // the store's last change before that session
+    bool isShared = false;       // its agents answer other nodes, too
+    bool isStarting = false;     // it does not answer clients yet
+    std::string headerStamp;     // the stamp of its build
+    uint32_t layout = 0;         // agents compare it with that of a request
+    std::set<unsigned> channels; // that its agents serve
     std::set<std::string> querySets;
     // `has`: versions that its agents have. `needs`: versions that its server needs for what it serves, and for runs
     // that began with them.

@@ -31,7 +31,7 @@ CREATE SCHEMA IF NOT EXISTS quirn;
 CREATE TABLE IF NOT EXISTS quirn.meta(schema BIGINT NOT NULL);
 CREATE TABLE IF NOT EXISTS quirn.entry(path BYTEA PRIMARY KEY, version BIGINT NOT NULL, ephemeral BIGINT NOT NULL,
                                        tree BYTEA NOT NULL);
-CREATE TABLE IF NOT EXISTS quirn.session(id BIGINT GENERATED ALWAYS AS IDENTITY PRIMARY KEY, info BYTEA NOT NULL);
+CREATE TABLE IF NOT EXISTS quirn.session(id BIGINT PRIMARY KEY, info BYTEA NOT NULL);
 CREATE TABLE IF NOT EXISTS quirn.lock(path BYTEA, connection BIGINT, session BIGINT NOT NULL, mode BIGINT NOT NULL,
                                       PRIMARY KEY(path, connection));
 CREATE INDEX IF NOT EXISTS lockSession ON quirn.lock(session);
@@ -244,10 +244,6 @@ private:
         if (poll(&answer, 1, 0) != 0)
             unanswered.reset();
         return unanswered != nullptr;
-    }
-    const char *queryNewSession() const override
-    {
-        return "INSERT INTO session(id, info) OVERRIDING SYSTEM VALUE VALUES($1, $2)";
     }
     const char *queryNewIds() const override
     {

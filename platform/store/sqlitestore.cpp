@@ -8,7 +8,7 @@
 // failure.
 
 #include "platform/core/clock.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/store/changesignal.h"
 #include "platform/store/sqlitedb.h"
@@ -30,7 +30,7 @@ constexpr const char *sqliteSchema = R"(
 CREATE TABLE IF NOT EXISTS meta(schema INTEGER NOT NULL);
 CREATE TABLE IF NOT EXISTS entry(path TEXT PRIMARY KEY, version INTEGER NOT NULL, ephemeral INTEGER NOT NULL,
                                  tree BLOB NOT NULL);
-CREATE TABLE IF NOT EXISTS session(id INTEGER PRIMARY KEY AUTOINCREMENT, info TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS session(id INTEGER PRIMARY KEY, info TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS lock(path TEXT, connection INTEGER, session INTEGER NOT NULL, mode INTEGER NOT NULL,
                                 PRIMARY KEY(path, connection)) WITHOUT ROWID;
 CREATE INDEX IF NOT EXISTS lockSession ON lock(session);
@@ -91,7 +91,6 @@ private:
     void begin(SqlDb &db, bool durable) override;
     void commit(SqlDb &db) override;
     bool isReached() override;
-    const char *queryNewSession() const override { return "INSERT INTO session(id, info) VALUES($1, $2)"; }
     const char *queryNewIds() const override
     {
         return "UPDATE counter SET next=max(next, CAST((julianday('now') - 2440587.5) * 86400000000 AS INTEGER)) + $1 "

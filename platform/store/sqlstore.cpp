@@ -124,13 +124,12 @@ template <class Key> void SqlStore::noteChange(SqlDb &db, const char *statement,
 
 /// A store that is restored from a backup would count on from there, and give the numbers of sessions again that it has
 /// forgotten. Their processes may still run, or take a new session for the same one. So the numbers are random. They
-/// have 31 bits, and are above those of earlier versions, which counted.
+/// have 31 bits, because they also name locks of the database.
 static SessionId createSessionId()
 {
-    constexpr SessionId first = 1 << 30;
     uint32_t random;
     secureRandom(sizeof(random), &random);
-    return first + random % first;
+    return 1 + random % INT32_MAX;
 }
 
 SessionId SqlStore::openSession(const char *info, StoreMoment &now)
@@ -140,8 +139,7 @@ SessionId SqlStore::openSession(const char *info, StoreMoment &now)
     {
         Transaction transaction(*this, false);
         SqlDb &db = transaction.db();
-        SqlQuery made(db, queryNewSession());
-        made.bind(session).bind(info).run();
+        SqlQuery(db, "INSERT INTO session(id, info) VALUES($1, $2)").bind(session).bind(info).run();
         markAlive(db, session); // done before the commit, so that no other process sees a session that looks dead
         SqlQuery sessions(db, queryListing()), newest(db, NEWEST);
         sessions.ask();
@@ -297,11 +295,7 @@ void SqlStore::list(const char *prefix, StringArray &entries)
     });
 }
 
-// Finds write locks on an entry and on what is inside it.
-#define HOLDERS "SELECT session FROM lock WHERE (path=$1 OR substr(path, 1, length($1)+1)=$1||'/') AND (mode&2)<>0"
-static_assert(StoreModeWrite == 2);
-
-/// Returns false if the entry has another version, or if another connection has locked it.
+/// Returns false if the entry has another version.
 bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written)
 {
     if (write.unlocks) {
@@ -315,9 +309,6 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
         return false;
     if (write.expectedVersion == 0 &&
         !SqlQuery(db, "SELECT 1/(1-count(*)) FROM entry WHERE path=$1").bind(write.entry).holds())
-        return false;
-    if (write.unlessLocked &&
-        !SqlQuery(db, "SELECT 1/(1-count(*)) FROM (" HOLDERS " LIMIT 1) AS holder").bind(write.entry).holds())
         return false;
     if (!write.tree) {
         deleteEntry(db, write.entry);
@@ -341,24 +332,6 @@ bool SqlStore::applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuer
     return true;
 }
 
-/// Dead sessions do not give up their locks by themselves.
-void SqlStore::dropDeadHolder(const char *entry)
-{
-    const SessionId dead = read([&](SqlDb &db) {
-        SqlQuery holders(db, HOLDERS);
-        holders.bind(entry);
-        while (holders.next())
-            if (!isAlive(db, holders.number(0)))
-                return holders.number(0);
-        return SessionId(0);
-    });
-    if (!dead)
-        return;
-    Transaction transaction(*this, false);
-    dropSession(transaction.db(), dead);
-    transaction.commit();
-}
-
 /// Another process may write a gigabyte, or restore a backup. Then this waits for a long time.
 template <class Work> static auto patiently(Work work)
 {
@@ -377,12 +350,7 @@ template <class Work> static auto patiently(Work work)
 bool SqlStore::write(const StoreWrite *writes, unsigned count, bool durable)
 {
     const auto attempt = [&] { return tryWrite(writes, count, durable); };
-    if (durable ? patiently(attempt) : attempt())
-        return true;
-    for (unsigned i = 0; i < count; ++i)
-        if (writes[i].unlessLocked)
-            dropDeadHolder(writes[i].entry);
-    return false;
+    return durable ? patiently(attempt) : attempt();
 }
 
 bool SqlStore::tryWrite(const StoreWrite *writes, unsigned count, bool durable)

@@ -37,8 +37,7 @@ protected:
     virtual std::unique_ptr<SqlDb> connect() = 0; // opens another connection for reading
     virtual bool isReached() = 0;
     virtual void begin(SqlDb &db, bool durable) = 0;
-    virtual void commit(SqlDb &db) = 0;              // also wakes all who wait for changes
-    virtual const char *queryNewSession() const = 0; // $1: its number; $2: its info
+    virtual void commit(SqlDb &db) = 0; // also wakes all who wait for changes
     /// Takes $1 ids, and returns the number after them. The clock moves them on, so that a store that was restored from
     /// a backup does not use them again.
     virtual const char *queryNewIds() const = 0;
@@ -113,7 +112,6 @@ private:
     void noteChange(SqlDb &db, const char *statement, const Key &key, StoreChange kind) NEEDS_LOCK(writeLock);
     void deleteEntry(SqlDb &db, std::string_view path) NEEDS_LOCK(writeLock);
     bool applyWrite(SqlDb &db, const StoreWrite &write, std::deque<SqlQuery> &written) NEEDS_LOCK(writeLock);
-    void dropDeadHolder(const char *entry);
     bool tryWrite(const StoreWrite *writes, unsigned count, bool durable);
 
     std::atomic<bool> wasRestored{false}; // from a backup, since this session began

@@ -1,6 +1,5 @@
 #include "platform/store/update.h"
 #include "platform/core/clock.h"
-#include "platform/observe/log.h"
 #include "platform/store/storepath.h"
 #include <cstring>
 
@@ -18,8 +17,8 @@ bool StoreWrites::run(bool durable, IRemoteConnection *closed)
 {
     std::vector<StoreWrite> all;
     for (const Write &write : writes)
-        all.push_back({write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr,
-                       write.written, write.unlessLocked});
+        all.push_back(
+            {write.entry.c_str(), write.expectedVersion, write.tree.length() ? &write.tree : nullptr, write.written});
     if (all.empty())
         return true;
     auto write = [&](bool lasts) {
@@ -52,8 +51,6 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change)
 {
     constexpr unsigned longestPauseMs = 20;
-    unsigned nextWarningMs = 3000;
-    const ElapsedTimer timer;
     std::vector<StoreEntry> known;
     for (const std::string &entry : entries)
         known.push_back({entry});
@@ -73,18 +70,8 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                 writes.remove(known[i].path, int64_t(known[i].version));
             else if (trees[i] && !isSame(bytesOf(*trees[i]), before[i]))
                 writes.add(known[i].path, *trees[i], int64_t(known[i].version), &versions[i]);
-            else
-                continue;
-            writes.refuseLastIfLocked();
         }
         if (writes.run())
             return versions;
-        if (timer.elapsedMs() < nextWarningMs)
-            continue;
-        nextWarningMs *= 4;
-        StringBuffer names;
-        for (const std::string &entry : entries)
-            names.append(names.isEmpty() ? "" : " or ").append(entry.c_str());
-        logOperatorWarning("Still waiting for a program that has locked %s in the cluster store", names.text());
     }
 }

@@ -12,7 +12,6 @@ public:
     void add(const std::string &entry, const IPropertyTree &tree, int64_t expectedVersion = -1,
              uint64_t *written = nullptr);
     void remove(const std::string &entry, int64_t expectedVersion = -1);
-    void refuseLastIfLocked() { writes.back().unlessLocked = true; }
     void dropLast() { writes.pop_back(); }
     size_t queryLastSize() const { return writes.back().tree.length(); }
     /// Returns false, and writes nothing, if another process has changed one of the entries. If `durable` is false, the
@@ -27,7 +26,6 @@ private:
         int64_t expectedVersion;
         uint64_t *written = nullptr;
         MemoryBuffer tree = {}; // empty: remove the entry
-        bool unlessLocked = false;
     };
     std::deque<Write> writes;
 };
@@ -38,8 +36,7 @@ using StoreTrees = std::vector<Owned<IPropertyTree>>;
 
 /// Reads all entries, calls `change`, which changes their trees and can add other writes, and writes what differs in
 /// one change. This takes two round trips to the store. If another process has changed one of the entries in the
-/// meantime, or has locked it, everything is repeated. So nobody waits for a lock. But all who change such an entry
-/// have to do it in this way, or with its lock, as programs of earlier builds do. Returns the new version of each
-/// entry, or 0 if it was not written.
+/// meantime, everything is repeated. So nobody waits for a lock, but all who change such an entry have to do it in this
+/// way. Returns the new version of each entry, or 0 if it was not written.
 std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change);

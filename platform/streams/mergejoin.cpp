@@ -53,8 +53,14 @@ public:
     void useKeySteps(ISteppingMeta &wanted)
     {
         CSteppingMeta common;
+        IInputSteppingMeta *const given = stream->queryInputSteppingMeta();
         common.init(&wanted, false);
-        common.intersect(stream->queryInputSteppingMeta());
+        common.intersect(given);
+        if (given && given->countFields() && !common.countFields())
+            throwErrorf(MSGAUD_user, errorNotSorted,
+                        "Input %u of the merge join steps by other fields than the join. A SteppedRead needs the "
+                        "fields of its MatchAll",
+                        index);
         if (common.countFields() < numFields || assertsOrder)
             return;
         const SteppedField *fields = wanted.queryFields();

@@ -296,9 +296,12 @@ void applyEnvironment(IPropertyTree &target, const char *prefix, const OptionFor
         if (!variable.starts_with(start) || assign == std::string_view::npos || assign <= start.size())
             continue;
         const std::string_view name = variable.substr(start.size(), assign - start.size());
-        const char *value = *entry + assign + 1;
-        if (*value && std::find(std::begin(notOptions), std::end(notOptions), name) == std::end(notOptions))
-            applyOption(target, environmentSource, name, "__", value, form);
+        const std::string_view value = variable.substr(assign + 1);
+        // Kubernetes sets QUIRN_PORT=tcp://10.0.0.1:9876 for a service called "quirn".
+        const bool isAddress = value.starts_with("tcp://") || value.starts_with("udp://");
+        if (!value.empty() && !isAddress &&
+            std::find(std::begin(notOptions), std::end(notOptions), name) == std::end(notOptions))
+            applyOption(target, environmentSource, name, "__", value.data(), form);
     }
 }
 

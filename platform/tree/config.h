@@ -4,6 +4,8 @@
 #include "platform/core/text.h"
 #include "platform/tree/tree.h"
 
+#include <string>
+
 struct OptionForm;
 
 /// Loads the configuration of this process. It is one element that has the name of the component, and its options are
@@ -42,21 +44,17 @@ ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken);
 
 // ---- Places and values that the configuration gives --------------------------------------------------------------
 
-/// Gets the directory for a category, which is "query", "data", "data2" to "data4", "spill" or "temp". It is an
-/// attribute of `directories`. "{component}" and "{instance}" are replaced in its value. Returns false if the directory
-/// is not configured.
-bool getConfigurationDirectory(const IPropertyTree *directories, const char *category, const char *component,
-                               const char *instance, StringBuffer &out);
+// The directories of the node. All programs ask here, and so find what the node has. `Directories` in the configuration
+// can name each of them: "data", "data2" to "data4", "store", "query", "spill" and "temp". "{component}" and
+// "{instance}" are replaced in these texts. The paths are absolute, and have no separator at the end. The directories
+// need not exist.
 
-/// The directory of the data files for each replication level from 0 to 3. If it is not set, it is "data", or "data2"
-/// to "data4", in the working directory.
-void setBaseDirectory(const char *directory, unsigned replicationLevel);
-const char *queryBaseDirectory(unsigned replicationLevel);
-
-/// Appends the configured directory, or a private directory of this user in $TMPDIR or /tmp. The directory is created
-/// if it does not exist. The path has no separator at the end.
-StringBuffer &getSpillFilePath(StringBuffer &out, const char *component);
-StringBuffer &getTempFilePath(StringBuffer &out, const char *component);
+std::string getDataDirectory(unsigned replicationLevel); // from 0 to 3. Default: "data" in the working directory
+std::string getStoreDirectory();                         // default: "store" in the working directory
+std::string getQueryDirectory();                         // default: "queries" in the working directory
+std::string getSpillDirectory();                         // default: beside the queries
+/// Default: a private directory of this user in $TMPDIR or /tmp, which is made if it does not exist.
+std::string getTempDirectory();
 
 bool getPackageFolder(StringBuffer &out); // ends with a separator; returns false if the folder is not known
 /// Returns "@value" of the element "EnvironmentValue" that has this "@name": null, or a malloc text that the caller

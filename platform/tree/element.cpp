@@ -695,11 +695,11 @@ std::optional<LockScope<Mutex>> PTree::keepPacked() const
     return marks.load(std::memory_order_acquire) & markPacked ? Block(std::in_place, unpacking) : Block();
 }
 
-bool PTree::anyChildName(bool (*test)(const char *name)) const
+bool PTree::anyChildName(const std::function<bool(const char *name)> &test) const
 {
     const auto block = keepPacked(); // packed children are never the first ones with their name
     return children && std::any_of(children->slots, children->slots + children->used,
-                                   [test](const PTree *child) { return child && test(child->name); });
+                                   [&test](const PTree *child) { return child && test(child->name); });
 }
 
 Linked<const PackedElements> PTree::getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const

@@ -144,7 +144,7 @@ public:
     Linked<const PackedElements> getChildren(std::vector<Linked<PTree>> &made, size_t &packedAt) const;
     bool hasPacked() const { return isMarked(markPacked); }
     unsigned childCount() const;
-    bool anyChildName(bool (*test)(const char *name)) const;
+    bool anyChildName(const std::function<bool(const char *name)> &test) const;
 
     PTree *appendChild(Owned<PTree> child); // returns a borrowed pointer
     // Replaces the child by a copy that is not shared. The copy has the child's attributes and references to the

@@ -1,10 +1,11 @@
 #include "platform/core/error.h"
-#include "platform/threads/lock.h"
 #include "platform/tree/config.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <deque>
+#include <cstring>
+#include <filesystem>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,25 +14,6 @@
 
 namespace {
 
-constexpr unsigned replicationLevels = 4;
-
-struct BaseDirectories
-{
-    Mutex lock;
-    const char *present[replicationLevels] GUARDED_BY(lock) = {};
-    std::deque<std::string> all GUARDED_BY(lock); // includes earlier values, because callers may still use their texts
-
-    void set(unsigned level, std::string directory) NEEDS_LOCK(lock)
-    {
-        present[level] = all.emplace_back(std::move(directory)).c_str();
-    }
-};
-BaseDirectories &baseDirectories()
-{
-    static BaseDirectories directories;
-    return directories;
-}
-
 void replaceAll(std::string &text, std::string_view what, const char *with)
 {
     std::string_view value = with ? with : "";
@@ -39,104 +21,83 @@ void replaceAll(std::string &text, std::string_view what, const char *with)
         text.replace(at, what.size(), value);
 }
 
-// Other users may write to the parent directory. So an existing directory must belong to this user, and must not be a
-// link.
-void makePrivateDirectory(const char *path)
+// These return an empty text if the configuration does not say where the directory is.
+
+std::string findConfigured(const char *category)
 {
-    if (mkdir(path, 0700) != 0 && errno != EEXIST) {
-        int code = errno;
-        throwErrorf(code, "Cannot make directory %s: %s", path, strerror(code));
-    }
-    struct stat found;
-    if (lstat(path, &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != geteuid())
-        throwErrorf(MSGAUD_operator, EPERM, "%s is not a directory of this user", path);
+    const Owned<IPropertyTree> config(getComponentConfig());
+    const IPropertyTree *directories = config->queryChild("Directories");
+    if (!directories)
+        directories = config->queryChild("Environment/Software/Directories");
+    const char *configured = directories ? directories->queryAttribute((std::string("@") + category).c_str()) : nullptr;
+    std::string path = configured ? configured : "";
+    replaceAll(path, "{component}", config->queryName());
+    replaceAll(path, "{instance}", config->queryAttribute("@name"));
+    return path;
 }
 
-void makeDirectories(std::string path)
+std::string findOption(const char *name)
 {
-    for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1))
-        mkdir(path.substr(0, end).c_str(), 0700);
-    struct stat found;
-    if (mkdir(path.c_str(), 0700) == 0 ||
-        (errno == EEXIST && stat(path.c_str(), &found) == 0 && S_ISDIR(found.st_mode)))
-        return;
-    int code = errno == EEXIST ? ENOTDIR : errno;
-    throwErrorf(code, "Cannot make directory %s: %s", path.c_str(), strerror(code));
+    const Owned<IPropertyTree> config(getComponentConfig());
+    const char *path = config->queryAttribute(name);
+    return path ? path : "";
 }
 
-StringBuffer &getWorkDirectory(StringBuffer &out, const char *category, const char *component)
+/// Returns the first path that is not empty. If it is relative, it begins in the directory where the process was
+/// started, even if that has another name by now.
+std::string chooseDirectory(std::initializer_list<std::string> paths)
 {
-    Owned<IPropertyTree> config(getComponentConfig());
-    StringBuffer configured;
-    if (getConfigurationDirectory(config->queryChildNamed("Directories"), category, component,
-                                  config->queryAttribute("@name"), configured)) {
-        std::string path = configured.text();
-        while (path.size() > 1 && path.back() == '/')
-            path.pop_back();
-        makeDirectories(path);
-        return out.append(path.size(), path.data());
-    }
+    static const std::filesystem::path start = std::filesystem::current_path();
+    std::string chosen = start / *std::find_if_not(paths.begin(), paths.end(), [](auto &path) { return path.empty(); });
+    while (chosen.size() > 1 && chosen.back() == '/')
+        chosen.pop_back();
+    return chosen;
+}
 
-    const char *temporary = getenv("TMPDIR");
-    std::string path = temporary && *temporary ? temporary : "/tmp";
-    while (path.size() > 1 && path.back() == '/')
-        path.pop_back();
-    path.append("/").append(component).append("-").append(std::to_string(geteuid()));
-    makePrivateDirectory(path.c_str());
-    path.append("/").append(category);
-    makePrivateDirectory(path.c_str());
-    return out.append(path.size(), path.data());
+std::string placeBeside(const std::string &directory, const char *name)
+{
+    return std::filesystem::path(directory).replace_filename(name);
 }
 
 } // namespace
 
-bool getConfigurationDirectory(const IPropertyTree *directories, const char *category, const char *component,
-                               const char *instance, StringBuffer &out)
+std::string getDataDirectory(unsigned replicationLevel)
 {
-    std::string name = std::string("@") + category;
-    const char *configured = directories ? directories->queryAttribute(name.c_str()) : nullptr;
-    if (!configured || !*configured)
-        return false;
-    std::string path = configured;
-    replaceAll(path, "{component}", component);
-    replaceAll(path, "{instance}", instance);
-    out.append(path.size(), path.data());
-    return true;
+    const std::string category = "data" + (replicationLevel ? std::to_string(replicationLevel + 1) : "");
+    return chooseDirectory({findConfigured(category.c_str()), category});
 }
 
-void setBaseDirectory(const char *directory, unsigned replicationLevel)
+std::string getStoreDirectory()
 {
-    REQUIRE(directory && replicationLevel < replicationLevels);
-    BaseDirectories &base = baseDirectories();
-    LockScope lock(base.lock);
-    base.set(replicationLevel, directory);
+    return chooseDirectory({findOption("@storeDirectory"), findConfigured("store"), "store"});
 }
 
-const char *queryBaseDirectory(unsigned replicationLevel)
+std::string getQueryDirectory()
 {
-    REQUIRE(replicationLevel < replicationLevels);
-    BaseDirectories &base = baseDirectories();
-    LockScope lock(base.lock);
-    if (!base.present[replicationLevel]) {
-        char *working = getcwd(nullptr, 0);
-        std::string path = working ? working : "";
-        free(working);
-        path += path.ends_with('/') ? "data" : "/data";
-        if (replicationLevel)
-            path += std::to_string(replicationLevel + 1);
-        base.set(replicationLevel, std::move(path));
+    return chooseDirectory({findConfigured("query"), findOption("@queryDir"), "queries"});
+}
+
+std::string getSpillDirectory()
+{
+    return chooseDirectory({findConfigured("spill"), placeBeside(getQueryDirectory(), "spill")});
+}
+
+std::string getTempDirectory()
+{
+    if (const std::string configured = findConfigured("temp"); !configured.empty())
+        return chooseDirectory({configured});
+    const char *temporary = getenv("TMPDIR");
+    std::string path = temporary && *temporary ? temporary : "/tmp";
+    path += "/quirn-" + std::to_string(geteuid());
+    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) {
+        int code = errno;
+        throwErrorf(code, "Cannot make directory %s: %s", path.c_str(), strerror(code));
     }
-    return base.present[replicationLevel];
-}
-
-StringBuffer &getSpillFilePath(StringBuffer &out, const char *component)
-{
-    return getWorkDirectory(out, "spill", component);
-}
-
-StringBuffer &getTempFilePath(StringBuffer &out, const char *component)
-{
-    return getWorkDirectory(out, "temp", component);
+    // Other users may write to the parent directory, too.
+    struct stat found;
+    if (lstat(path.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != geteuid())
+        throwErrorf(MSGAUD_operator, EPERM, "%s is not a directory of this user", path.c_str());
+    return path;
 }
 
 bool getPackageFolder(StringBuffer &out)

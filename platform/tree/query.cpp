@@ -411,7 +411,7 @@ unsigned PTree::countMatches(const char *path) const
 
 PTreeValue viewValue(const IPropertyTree &tree, const char *path) { return PTree::of(&tree)->value(path); }
 
-bool anyName(const IPropertyTree &tree, bool (*test)(const char *name))
+bool anyName(const IPropertyTree &tree, const std::function<bool(const char *name)> &test)
 {
     const PTree &element = *PTree::of(&tree);
     bool found = false;

@@ -5,6 +5,7 @@
 #include "platform/core/text.h"
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -197,7 +198,7 @@ PTreeValue viewValue(const IPropertyTree &tree, const char *path);
 
 /// Returns whether `test` returns true for the name of an attribute (with its "@") or of a direct child. This costs
 /// less than iterators.
-bool anyName(const IPropertyTree &tree, bool (*test)(const char *name));
+bool anyName(const IPropertyTree &tree, const std::function<bool(const char *name)> &test);
 
 // ---- Paths -----------------------------------------------------------------------------------------------------
 

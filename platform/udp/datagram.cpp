@@ -78,5 +78,5 @@ uint64_t createSession()
     do
         next = std::max(ms, before + 1);
     while (!last.compare_exchange_weak(before, next));
-    return next << 22;
+    return next;
 }

@@ -30,8 +30,7 @@ enum DatagramFlags : uint16_t
     lateQuestion = 2,  // asked after a silence: all that was sent before has arrived or is lost
     outOfBand = 4,
     sentAgain = 8,
-    unheard = 16,  // asked by a sender that has asked several times: the receiver may know something wrong about it
-    addressed = 32 // the head names the receiver
+    unheard = 16 // asked by a sender that has asked several times: the receiver may know something wrong about it
 };
 
 struct DatagramHead
@@ -39,40 +38,22 @@ struct DatagramHead
     uint8_t version = 1;
     DatagramKind kind = DatagramKind::part;
     uint16_t flags = 0;
-    ServerIdentifier node; // the sender
-    uint64_t session = 0;  // identifies the life of the sender's manager; later lives have higher numbers
-    uint32_t sendNo = 0;   // counts transmissions of parts, including repeated ones
-    uint32_t waiting = 0;  // how many parts wait to be sent
-    uint32_t seq = 0;      // in a question: the seq of the next new part
-    uint32_t oldest = 0;   // the sender will not send anything below this seq
-    uint32_t ruid = 0;     // the request that is answered
-    uint32_t message = 0;  // counts the replies of a session
+    ServerIdentifier node;     // the sender
+    uint64_t session = 0;      // identifies the life of the sender's manager; later lives have higher numbers
+    ServerIdentifier receiver; // others ignore the datagram, in case somebody has recorded it and sends it to them
+    uint32_t sendNo = 0;       // counts transmissions of parts, including repeated ones
+    uint32_t waiting = 0;      // how many parts wait to be sent
+    uint32_t seq = 0;          // in a question: the seq of the next new part
+    uint32_t oldest = 0;       // the sender will not send anything below this seq
+    uint32_t ruid = 0;         // the request that is answered
+    uint32_t message = 0;      // counts the replies of a session
     uint32_t part = 0, parts = 1;
     uint16_t headerLength = 0; // for the whole reply, as is metaLength
     uint16_t padding = 0;      // bytes after the content
     uint32_t metaLength = 0;
-
-    /// Sets the session and the receiver of a datagram. If somebody records the datagram and sends it to another node,
-    /// it is ignored there. The receiver's address uses bits that earlier versions ignore, so that they can read the
-    /// datagram: the lowest bits of the session, whose order depends only on the time in it, and the highest bits of
-    /// the flags.
-    void address(uint64_t life, ServerIdentifier to)
-    {
-        session = (life & ~addressInSession) | (to.netAddress & addressInSession);
-        flags = uint16_t(addressed | to.netAddress >> 22 << 6);
-    }
-    /// Returns true if the datagram is for this node. Datagrams of earlier versions do not name a receiver, so they are
-    /// for any node.
-    bool isFor(ServerIdentifier receiver) const
-    {
-        return !(flags & addressed) ||
-               (session & addressInSession) + (uint32_t(flags) >> 6 << 22) == receiver.netAddress;
-    }
-
-private:
-    static constexpr uint64_t addressInSession = (1 << 22) - 1;
+    uint32_t unused = 0;
 };
-static_assert(sizeof(DatagramHead) == 56);
+static_assert(sizeof(DatagramHead) == 64);
 
 struct Permit
 {
@@ -124,7 +105,7 @@ void sealDatagram(const DatagramHead &head, const void *content, size_t length, 
 /// overtake each other by less.
 inline uint32_t provenBehind() { return udpAssumeSequential ? 0 : 3; }
 
-/// Returns the number for a manager that starts now. It has the time in its upper bits, and room for an address below.
+/// Returns the number for a manager that starts now.
 uint64_t createSession();
 
 /// Tells which life of a peer is the current one.

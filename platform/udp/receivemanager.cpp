@@ -126,7 +126,7 @@ private:
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), key, opened, datagram) || datagram.head.node != from ||
-            !datagram.head.isFor(myNode) ||
+            datagram.head.receiver != myNode ||
             (datagram.head.kind != DatagramKind::part && datagram.head.kind != DatagramKind::question))
             return refuse(from);
         ReceiveLink *link = links.find(from);
@@ -191,7 +191,8 @@ private:
         DatagramHead head;
         head.kind = DatagramKind::permit;
         head.node = myNode;
-        head.address(session, link.node);
+        head.receiver = link.node;
+        head.session = session;
         sealed.clear();
         sealDatagram(head, &permit, sizeof(permit), key, sealed);
         iovec datagram{const_cast<byte *>(sealed.toByteArray()), sealed.length()};

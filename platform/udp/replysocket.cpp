@@ -58,7 +58,7 @@ ShortReplies::ShortReplies(ServerIdentifier node, ServerIdentifier receiver, rui
 {
     head.kind = DatagramKind::replies;
     head.node = node;
-    head.address(0, receiver);
+    head.receiver = receiver;
     head.ruid = ruid;
 }
 
@@ -139,7 +139,7 @@ std::vector<Message> ReplySocket::receive(ruid_t ruid, unsigned ms)
         return {};
     }
     if (!readDatagram(place, length, key, opened, datagram) || datagram.head.kind != DatagramKind::replies ||
-        datagram.head.node != from || !datagram.head.isFor(myNode) || !isInCluster(from))
+        datagram.head.node != from || datagram.head.receiver != myNode || !isInCluster(from))
         return {};
     dataPacketsReceived.fetch_add(1, std::memory_order_relaxed);
     if (datagram.head.ruid != ruid) {

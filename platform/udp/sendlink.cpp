@@ -280,7 +280,8 @@ DatagramHead SendLink::makeHead() const
 {
     DatagramHead head;
     head.node = context->node;
-    head.address(context->session, to);
+    head.receiver = to;
+    head.session = context->session;
     head.waiting = waiting + lost;
     head.oldest = base;
     return head;
@@ -295,7 +296,7 @@ void SendLink::transmit(uint32_t seq, Batch &batch)
     asked = head.waiting && (!maySend() || (!lost && !hasPlace()));
     if (asked)
         askedWith = slot.sendNo;
-    head.flags |=
+    head.flags =
         uint16_t((asked ? senderBlocked : 0) | (reply.queue ? 0 : outOfBand) | (slot.repeated ? sentAgain : 0));
     head.sendNo = slot.sendNo;
     head.seq = seq;
@@ -364,7 +365,7 @@ void SendLink::receive(const Datagram &datagram, unsigned now)
 {
     const Permit permit = datagram.getPermit();
     LockScope block(lock);
-    if (permit.session != makeHead().session)
+    if (permit.session != context->session)
         return;
     const auto judgement = peer.judge(datagram.head.session, now);
     if (judgement == PeerSession::over || distance(next, permit.base) > 0 ||

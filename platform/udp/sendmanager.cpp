@@ -278,7 +278,7 @@ private:
     {
         Datagram datagram;
         if (!readDatagram(bytes.data(), bytes.size(), context->key, opened, datagram) || datagram.head.node != from ||
-            !datagram.head.isFor(context->node) || datagram.head.kind != DatagramKind::permit)
+            datagram.head.receiver != context->node || datagram.head.kind != DatagramKind::permit)
             return;
         if (auto link = findLink(from)) {
             flowPermitsReceived.fetch_add(1, std::memory_order_relaxed);

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cstddef>
 #include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,20 +43,6 @@ TEST(Modules, StartInOrderAndStopInReverse)
     InitModuleObjects();
     ExitModuleObjects();
     EXPECT_EQ(steps, "ABba");
-}
-
-TEST(Atoms, EqualTextsAreOneUntilReleased)
-{
-    std::string name = "name";
-    const char *first = internText(name.c_str());
-    EXPECT_EQ(internText("name"), first);
-    EXPECT_NE(internText("other"), first);
-    holdAtoms();
-    releaseAtoms();
-    EXPECT_STREQ(first, "name");
-    EXPECT_EQ(internText("name"), first);
-    dropAtoms();
-    releaseAtoms();
 }
 
 TEST(Daemon, DetachesAndWritesBufferedOutputOnce)
@@ -98,6 +87,24 @@ TEST(Daemon, DetachesAndWritesBufferedOutputOnce)
     EXPECT_EQ(WEXITSTATUS(status), 7) << "of a daemon that never started";
     const char *plain[] = {"node", "--other"};
     EXPECT_TRUE(checkCreateDaemon(2, plain));
+}
+
+TEST(Daemon, TellsSystemdThatItHasStarted)
+{
+    const int manager = socket(AF_UNIX, SOCK_DGRAM, 0);
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    ASSERT_EQ(bind(manager, reinterpret_cast<sockaddr *>(&address), sizeof(address.sun_family)), 0); // chooses a name
+    socklen_t length = sizeof(address);
+    ASSERT_EQ(getsockname(manager, reinterpret_cast<sockaddr *>(&address), &length), 0);
+    const std::string name(address.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1);
+    setenv("NOTIFY_SOCKET", ("@" + name).c_str(), 1);
+    daemonStarted();
+    unsetenv("NOTIFY_SOCKET");
+    char text[20] = "";
+    EXPECT_EQ(recv(manager, text, sizeof(text), MSG_DONTWAIT), 7);
+    EXPECT_STREQ(text, "READY=1");
+    close(manager);
 }
 
 TEST(SharedObject, FindsSymbolsAndTellsReasons)

@@ -118,15 +118,10 @@ protected:
             if (haveOwnDisks)
                 copyData(nodes.back());
         }
-        std::ofstream config(directory + "/node.yaml");
-        config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
-               << "  storeDatabase: " << storeSettings << "\n  querySets: examples\n  queryDir: queries\n"
-               << "  numDataCopies: " << copies << "\n" + options + "  lowTimeout: " << silenceMs
-               << "\n  maxHttpConnectionRequests: 1000000\n"
-               << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
-        for (const Node &node : nodes)
-            config << "    - netAddress: " << node.host << "\n";
-        config.close();
+        writeConfiguration(directory + "/node.yaml", port, nodes,
+                           "expert: {storeBackend: postgres}\nstoreDatabase: " + storeSettings +
+                               "\nqueryDir: queries\nnumDataCopies: " + std::to_string(copies) +
+                               "\nlowTimeout: " + std::to_string(silenceMs) + "\n" + options);
         if (!std::exchange(isPublished, true))
             publish();
         ElapsedTimer timer;
@@ -384,7 +379,7 @@ TEST_F(Cluster, ReplacesFaultyCopies)
         << "<File id='census::rows' numparts='8' directory='data' partmask='rows.%p'/>"
         << "<File id='census::names' numparts='9' directory='data' partmask='" << indexName << ".%p' kind='key'/>"
         << "</Package></PackageMap>";
-    const std::string noCaches = "  nodeCacheMem: 0\n  leafCacheMem: 0\n  maxLocalFilesOpen: 100\n";
+    const std::string noCaches = "nodeCacheMem: 0\nleafCacheMem: 0\nmaxLocalFilesOpen: 100\n";
     auto changeIndex = [this](unsigned node, bool isDamage) {
         for (unsigned part = 1; part <= numParts; ++part) {
             const std::string name = "/data/" + indexName + "." + std::to_string(part),
@@ -399,8 +394,7 @@ TEST_F(Cluster, ReplacesFaultyCopies)
         return soon([&] { return get(node, path).find(text) != std::string::npos; });
     };
     for (const bool isAlone : {false, true}) {
-        start(2, 2, 0,
-              noCaches + (isAlone ? "  localAgent: true\n  agentConfig: simple\n" : "  agentConfig: cyclic\n"));
+        start(2, 2, 0, noCaches + (isAlone ? "localAgent: true\nagentConfig: simple" : "agentConfig: cyclic"));
         changeIndex(0, true);
         for (unsigned key = 0; key < numKeys; key += 7) {
             EXPECT_EQ(ask(nodes[1], key), expectedAnswer(key));
@@ -445,7 +439,7 @@ TEST_F(Cluster, ReadsSeveralFilesOfWhichACopyIsFaulty)
         << "<File id='census::more' numparts='9' directory='data' partmask='more.%p' kind='key'/>"
         << "<SuperFile id='census::names'><SubFile value='census::first'/><SubFile value='census::more'/></SuperFile>"
         << "</Package></PackageMap>";
-    start(3, 2, 0, "  agentConfig: cyclic\n");
+    start(3, 2, 0, "agentConfig: cyclic");
     const std::string expected = askErrands(nodes[1]);
     EXPECT_THAT(expected, HasSubstr(R"("WithNames": {"Row": [{"key": 0,"name": "n0"},{"key": 0,"name": "n0"},)"));
     for (const std::string &file : {"more" + lastPart, indexName + lastPart}) { // one of them, then both
@@ -501,7 +495,7 @@ TEST_F(Cluster, DoesNotWaitForASilentDatabase)
     database.start();
     SilentLink link(databasePort);
     storeSettings = "host=127.0.0.1 port=" + std::to_string(link.port) + " user=quirn dbname=postgres";
-    start(1, 1, 0, "  allFilesDynamic: true\n");
+    start(1, 1, 0, "allFilesDynamic: true");
     ASSERT_TRUE(publishRelease(1));
     ASSERT_TRUE(soon([&] {
         return HttpClient(port, nodes[0].host).get("control/getQueryXrefInfo/json").body.find("release1::") !=
@@ -567,7 +561,7 @@ TEST_F(Cluster, TakesNewDataAndQueriesWhileTheStoreRestarts)
 /// The last node cannot store the new query, and then the other one goes that has the same channel.
 TEST_F(Cluster, GoesBackToTheVersionThatIsLeft)
 {
-    start(3, 2, 0, "  agentConfig: cyclic\n");
+    start(3, 2, 0, "agentConfig: cyclic");
     const std::string libraries = nodes[2].directory + "/queries";
     std::ofstream(libraries + ".away") << "no directory";
     // In one step: the node makes a folder that is missing.
@@ -661,7 +655,6 @@ TEST_P(BadNetwork, LosesNoAnswer)
 INSTANTIATE_TEST_SUITE_P(
     Copies, BadNetwork,
     testing::Values(BadNetworkCase{1, 20, ""}, // each node alone serves its channel
-                    BadNetworkCase{2, 5,
-                                   "  encryptInTransit: true\n  allFilesDynamic: true\n"})); // agents ask for files
+                    BadNetworkCase{2, 5, "encryptInTransit: true\nallFilesDynamic: true"})); // agents ask for files
 
 } // namespace

@@ -24,7 +24,7 @@ public:
     std::future<std::string> start(const std::string &query)
     {
         return std::async(std::launch::async, [port = port, host = host, text = request(query)] {
-            return HttpClient(port, host).post("examples", "text/xml", text).body;
+            return HttpClient(port + 10, host).post("examples", "text/xml", text).body;
         });
     }
     std::string waitForStop()

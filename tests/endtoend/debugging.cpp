@@ -97,7 +97,7 @@ TEST_F(Debugging, EndsWithItsRun)
 
         // The client leaves
         const std::string body = client.request(query);
-        Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 5000));
+        Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port + 10), 5000));
         const std::string request = "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Type: text/xml\r\nContent-Length: " +
                                     std::to_string(body.size()) + "\r\n\r\n" + body;
         socket->write(size32_t(request.size()), request.data());

@@ -111,29 +111,18 @@ TEST_F(CharactersTest, AreReadByChannelsOnceTheirFilesAreSplit)
     EXPECT_EQ(client().get(path).body, greek);
     EXPECT_EQ(client().get(spelling).body, spelt);
 
-    const auto process = unsigned(getpid());
-    const std::string host = "127." + std::to_string(process >> 8 & 0x7f) + "." + std::to_string(process & 0xff) + ".9";
+    std::vector<ClusterNode> others{{directory, "other", 9}};
     const unsigned short otherPort = reservePort();
-    std::ofstream(directory + "/channels.yaml")
-        << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: examples\n  queryDir: others\n  "
-           "storeDirectory: "
-        << storeDirectory() << "\n  agentConfig: overloaded\n  channelsPerNode: 3\n"
-        << "  disableLocalOptimizations: true\n  QuirnServerProcess:\n"
-        << "    - netAddress: " << host << "\n  QuirnFarmProcess:\n    - port: " << otherPort << "\n";
-    const int other =
-        startProgram(directory, "quirn", {"--config=channels.yaml"}, "channels.log", {"QUIRN_HOST=" + host});
-    HttpClient otherClient(otherPort, host);
-    Reply reply;
-    for (int i = 0; i < 3000 && reply.status != 200; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        reply = otherClient.get(path);
-    }
-    EXPECT_EQ(reply.body, greek) << readFile(directory + "/channels.log");
+    writeConfiguration(
+        directory + "/other.yaml", otherPort, others,
+        "agentConfig: overloaded\nchannelsPerNode: 3\ndisableLocalOptimizations: true\nstoreDirectory: " +
+            storeDirectory());
+    others[0].start(directory + "/other.yaml");
+    others[0].waitUntilServing();
+    HttpClient otherClient(otherPort, others[0].host);
+    EXPECT_EQ(otherClient.get(path).body, greek);
     EXPECT_EQ(otherClient.get(spelling).body, spelt);
-    kill(other, SIGTERM);
-    int status = -1;
-    waitpid(other, &status, 0);
-    EXPECT_EQ(status, 0) << readFile(directory + "/channels.log");
+    others[0].end();
 }
 
 TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)

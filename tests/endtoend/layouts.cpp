@@ -112,14 +112,14 @@ private:
             if (auto *read = dynamic_cast<IHVundWorkunitReadArg *>(&helper);
                 read && read->querySequence() == ResultSequenceStored)
                 rows[read->queryName()].set(helper.queryOutputMeta());
-            helper.onCreate(this, nullptr, nullptr);
+            helper.create(this, nullptr, nullptr);
         } catch (IException *e) { // the helper needs more than this context has
             e->Release();
         }
         // A helper that gets a text where it expects a number throws. The parameter is a number then.
         for (;;) {
             try {
-                return helper.onStart(noParent, nullptr);
+                return helper.begin(noParent, nullptr);
             } catch (IException *e) {
                 e->Release();
             }
@@ -179,16 +179,13 @@ public:
     Site(const Layout &layout, const std::string &directory, unsigned number) : layout(layout), directory(directory)
     {
         fs::create_directory(directory);
-        std::ofstream config(directory + "/node.yaml");
-        config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  storeDirectory: " << directory << "/store\n"
-               << "  querySets: examples\n  queryDir: queries\n  maxHttpConnectionRequests: 1000000\n  "
-               << layout.options
-               << (layout.numParts > 1 && !layout.areSmallReadHere ? "\n  disableLocalOptimizations: true" : "")
-               << "\n  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
-        for (unsigned i = 0; i < layout.numNodes; ++i) {
+        for (unsigned i = 0; i < layout.numNodes; ++i)
             nodes.emplace_back(directory, std::to_string(i), 10 * number + i + 1);
-            config << "    - netAddress: " << nodes.back().host << "\n";
-        }
+        const bool areAgentsAsked = layout.numParts > 1 && !layout.areSmallReadHere;
+        writeConfiguration(directory + "/node.yaml", port, nodes,
+                           layout.options + std::string("\nstoreDirectory: ") + directory +
+                               "/store\nqueryDir: queries" +
+                               (areAgentsAsked ? "\ndisableLocalOptimizations: true" : ""));
     }
     ~Site()
     {
@@ -232,9 +229,10 @@ public:
             }
             node.start(directory + "/node.yaml", std::move(environment));
         }
+        const bool isDebugged = strstr(layout.asked, "debug"); // which only operators may ask for
         for (const ClusterNode &node : nodes) {
             ASSERT_NO_FATAL_FAILURE(node.waitUntilServing());
-            clients.push_back(std::make_unique<HttpClient>(port, node.host));
+            clients.push_back(std::make_unique<HttpClient>(port + 10 * isDebugged, node.host));
         }
         if (layout.isOneDown) {
             nodes.back().end(SIGKILL);
@@ -358,14 +356,15 @@ TEST_P(Layouts, GiveTheAnswersOfOneNode)
 
 const Layout layouts[] = {
     {"OverSockets", 1, "localAgent: false"},
-    {"ThreeNodes", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3},
-    {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "", false, true},
-    {"OneFaultyDisk", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  nodeCacheMem: 0\n  leafCacheMem: 0", 3, "", false,
-     true, true},
-    {"OneDown", 3, "agentConfig: cyclic\n  numDataCopies: 2\n  lowTimeout: 5000", 3, "", true},
-    {"EachAlone", 3, "localAgent: true\n  agentConfig: simple\n  numDataCopies: 3", 3},
-    {"Debugged", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@debug\": 1, \"@break\": 0"},
-    {"WithLittleTime", 3, "agentConfig: cyclic\n  numDataCopies: 2", 3, "\"@timeLimit\": 20"},
+    {"ThreeNodes", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3},
+    {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3, "", false, true},
+    {"OneFaultyDisk", 3,
+     "agentConfig: cyclic\nnumDataCopies: 2\nnodeCacheMem: 0\nleafCacheMem: 0\nuseMemoryMappedIndexes: false", 3, "",
+     false, true, true},
+    {"OneDown", 3, "agentConfig: cyclic\nnumDataCopies: 2\nlowTimeout: 5000", 3, "", true},
+    {"EachAlone", 3, "localAgent: true\nagentConfig: simple\nnumDataCopies: 3", 3},
+    {"Debugged", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3, "\"@debug\": 1, \"@break\": 0"},
+    {"WithLittleTime", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3, "\"@timeLimit\": 20"},
 };
 INSTANTIATE_TEST_SUITE_P(All, Layouts, testing::ValuesIn(layouts),
                          [](const auto &one) { return std::string(one.param.name); });

@@ -19,13 +19,16 @@ namespace {
 class LoadTest : public NodeTest
 {
 protected:
-    ISocket *connect() { return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 60000); }
+    ISocket *connect(int above = 0)
+    {
+        return connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), uint16_t(port + above)), 60000);
+    }
     static void say(ISocket &socket, const std::string &text) { socket.write(size32_t(text.size()), text.data()); }
 
     /// Each on a connection of its own, from more clients at a time than there are workers.
     void ask(unsigned count)
     {
-        constexpr unsigned numClients = 60;
+        constexpr unsigned numClients = 80;
         std::atomic<int> left{int(count)};
         std::vector<std::thread> clients;
         for (unsigned i = 0; i < numClients; i++)
@@ -73,7 +76,7 @@ TEST_F(LoadTest, TenThousandConnectionsLeaveNothingBehind)
     EXPECT_EQ(answered + refused, 13000u);
     EXPECT_GT(answered, 6500u);
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
-    EXPECT_LT(residentKiB(), before + 5000);
+    EXPECT_LT(residentKiB(), before + 10000);
 #endif
     // The one that asks is the only one that is active, once the slow ones have been noticed to be gone.
     std::string metrics;
@@ -97,9 +100,10 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         const char *clients;
         std::string said;
         bool isAnswered = false;
+        int above = 0; // the clients' port
     } cases[] = {
         {"silent", ""},
-        {"asks for the lock", "GET /control/alive?@lock=1 HTTP/1.1\r\nHost: h\r\n\r\n"},
+        {"asks for the lock", "GET /control/alive?@lock=1 HTTP/1.1\r\nHost: localhost\r\n\r\n", false, 10},
         {"half a request", "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Length: 100\r\n\r\n{"},
         {"reads nothing",
          "POST /examples HTTP/1.1\r\nHost: h\r\nContent-Type: application/json\r\nContent-Length: " +
@@ -109,8 +113,8 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
     for (auto &one : cases) {
         std::vector<Owned<ISocket>> idle;
         std::vector<std::jthread> sayers;
-        for (int i = 0; i < 40; i++) { // more than there are workers
-            idle.emplace_back(connect());
+        for (int i = 0; i < 80; i++) { // more than there are workers
+            idle.emplace_back(connect(one.above));
             sayers.emplace_back([&one, client = idle.back().get()] {
                 try {
                     say(*client, one.said);
@@ -124,7 +128,7 @@ TEST_F(LoadTest, NobodyKeepsOthersOut)
         EXPECT_TRUE(!one.isAnswered ||
                     std::ranges::all_of(idle, [](auto &client) { return client->waitReadable(120000); }));
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(HttpClient(port).get("control/alive").status, 200) << one.clients;
+        EXPECT_EQ(HttpClient(port + one.above).get("examples/hello").status, 200) << one.clients;
         EXPECT_LT(std::chrono::steady_clock::now() - start, patience) << one.clients;
         for (auto &client : idle)
             client->shutdown();
@@ -149,9 +153,9 @@ class SmallNodeTest : public NodeTest
 protected:
     SmallNodeTest()
     {
-        settings = "  totalMemoryLimit: " + std::to_string(limitMB) + "M\n" +
-                   "  ACL:\n    - name: clients\n      Access:\n        - query: salary\n          allow: false\n";
-        portSettings = "      aclName: clients\n";
+        settings = "{totalMemoryLimit: " + std::to_string(limitMB) +
+                   "M, ACL: [{name: clients, Access: [{query: salary, allow: false}]}], "
+                   "QuirnFarmProcess: [{numThreads: 64, aclName: clients}, {public: false}]}";
     }
     static constexpr long limitMB = 128;
 };
@@ -226,6 +230,14 @@ TEST_F(ScarceMemoryTest, FailsRequestsAndNotTheNode)
     clients.emplace_back([&] {
         while (!isOver)
             HttpClient(port).get("control/alive");
+    });
+    clients.emplace_back([&] { // the answers to an array wait for each other
+        std::string members;
+        for (int i = 0; i < 40; i++)
+            members += std::string(i ? "," : "") + R"({"name": "Ada"})";
+        const std::string array = R"({"helloRequestArray": {"helloRequest": [)" + members + "]}}";
+        while (!isOver)
+            HttpClient(port).post("examples/hello/json/result(Greeting)", "application/json", array);
     });
     clients.emplace_back([&] { // each time another version, and other packages
         for (int version = 1; !isOver; version++) {

@@ -3,6 +3,7 @@
 #include "tests/endtoend/node.h"
 
 #include <chrono>
+#include <regex>
 #include <thread>
 
 using namespace std::string_literals;
@@ -64,12 +65,18 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"badges", R"("names": [["ada"], ["tim"]])", "names is a dataset: send a list of objects by POST, [{...}]"},
         {"badges", R"("names": [{"text": "ada"}, null])",
          "names: it is a dataset, but one of its values is not a row: send a list of objects, [{...}]"},
-        {"badges", R"("names": [{"text": "ada"}, {"txet": "tim"}])",
-         R"(names: the query knows no field of one of the rows, such as \"txet\")"},
+        {"badges", R"("names": [{"txet": "ada"}, {}, {"txet": "tim"}])",
+         R"(names: the query knows no field of these rows, such as \"txet\")"},
+        {"parameters", R"("word": "Hi", "people": [{"id": 5}, {"id": 6, "name": "Tim"}])",
+         R"("Row": [{"text": "Hi .","price": 0},{"text": "Hi Tim.","price": 0}])"},
         {"badges", R"("names": [{"text": "ada"}], "other": 1, "Names": [{"text": "tim"}])",
          "the list Names is given twice"},
         {"squares", R"("n": 12, "@timeLimt": 100)", "There is no option timeLimt; did you mean timeLimit?"},
         {"squares", R"("n": 12, "@timeLimit": "5s")", "The option @timeLimit should be a whole number, not '5s'"},
+        {"squares", R"("n": 12, "@timeLimit": 1500.0)", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
+        {"squares", R"("n": 12, "@version": 1)", "There is no option version"},
+        {"parameters", R"("minAeg": 18, "WORD": "Hi", "people": [])", R"("Greetings": {"Row": []})"},
+        {"parameters", R"("minAeg": 18, "people": [])", R"("Greetings": {"Row": []})"},
         {"squares", R"("n": 12, "unused": [null, {}, 1])", R"("Square": {"Row": [{"n": 12,"square": 144}]})"},
     };
     HttpClient client(port);
@@ -80,4 +87,19 @@ TEST_F(ManualTest, ExamplesAnswer)
         const Reply reply = client.post("examples", "application/json", request);
         EXPECT_NE(reply.body.find(one.result), reply.body.npos) << request << "\n" << reply.body;
     }
+    const std::pair<const char *, const char *> attributes[] = {
+        {"<squares id='_0' version='1'><n>12</n></squares>", "<square>144</square>"},
+        {"<squares n='12'/>", "the parameter n has to be an element, not an attribute"}};
+    for (const auto &[request, result] : attributes)
+        EXPECT_THAT(client.post("examples", "text/xml", request).body, testing::HasSubstr(result));
+
+    std::string log, unread;
+    for (int i = 0; i < 3000 && log.find("parameter unused") == log.npos; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        log = readFile(directory + "/node.log");
+    }
+    const std::regex telling("No step has read the parameter (.*)");
+    for (std::sregex_iterator found(log.begin(), log.end(), telling), end; found != end; ++found)
+        unread += found->str(1) + "; ";
+    EXPECT_EQ(unread, "minAeg; did you mean minAge?; unused; ");
 }

@@ -12,6 +12,7 @@
 #include <thread>
 #include <unistd.h>
 #include <utility>
+#include <yaml-cpp/yaml.h>
 
 namespace fs = std::filesystem;
 
@@ -28,10 +29,7 @@ std::string builtLibrary(const std::string &query)
 
 // ---- The client ----------------------------------------------------------------------------------------------------
 
-HttpClient::HttpClient(unsigned short port, const std::string &host)
-    : address("http://" + host + ":" + std::to_string(port) + "/"), curl(curl_easy_init())
-{
-}
+HttpClient::HttpClient(unsigned short port, const std::string &host) : host(host), port(port), curl(curl_easy_init()) {}
 
 HttpClient::~HttpClient() { curl_easy_cleanup(curl); }
 
@@ -44,8 +42,10 @@ static size_t appendTo(char *data, size_t size, size_t count, void *body)
 Reply HttpClient::send(const std::string &path, const char *contentType, const std::string &body)
 {
     Reply reply;
+    const bool isCommand = path.starts_with("control/") || body.starts_with("<control:") || body.starts_with("<debug:");
+    const std::string url = "http://" + host + ":" + std::to_string(port + 10 * isCommand) + "/" + path;
     curl_easy_reset(curl);
-    curl_easy_setopt(curl, CURLOPT_URL, (address + path).c_str());
+    curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, 60L);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_PROXY, "");
@@ -71,6 +71,15 @@ Reply HttpClient::send(const std::string &path, const char *contentType, const s
 
 // ---- The node ------------------------------------------------------------------------------------------------------
 
+void writeConfiguration(const std::string &path, unsigned short port, const std::string &options)
+{
+    YAML::Node config = YAML::LoadFile(projectRoot() / "etc/quirn.yaml");
+    for (const auto &option : YAML::Load(options))
+        config["quirn"][option.first.Scalar()] = option.second;
+    config["quirn"]["QuirnFarmProcess"][0]["port"] = port;
+    std::ofstream(path) << config;
+}
+
 static constexpr const char *queries[] = {"spread", "people",  "hello", "primes", "planets", "wordcount", "values",
                                           "steps",  "outputs", "noted", "calls",  "stock",   "introduce"};
 
@@ -80,24 +89,7 @@ void NodeTest::SetUp()
     for (const char *query : queries)
         publishing.push_back(copyLibrary(query));
     port = reservePort();
-    std::ofstream(directory + "/node.yaml") << "version: \"1.0\"\n"
-                                               "quirn:\n"
-                                               "  pilkServers: \".\"\n"
-                                               "  querySets: examples\n"
-                                               "  queryDir: queries\n"
-                                               "  queueNames: jobs\n"
-                                               "  localAgent: true\n"
-                                            << settings
-                                            << "  maxHttpConnectionRequests: 1000000\n"
-                                               "  QuirnServerProcess:\n"
-                                               "    - netAddress: \".\"\n"
-                                               "  QuirnFarmProcess:\n"
-                                               "    - port: "
-                                            << port << "\n"
-                                            << portSettings
-                                            << "    - port: 0\n" // takes workunits
-                                               "  storeDirectory: "
-                                            << storeDirectory() << "\n";
+    writeConfiguration(directory + "/node.yaml", port, settings);
     ASSERT_EQ(run("quirnpublish", publishing), 0);
     node = startProgram(directory, program, {"--config=node.yaml"}, "node.log");
     ASSERT_GT(node, 0);
@@ -193,6 +185,15 @@ std::string NodeTest::tail() const
 }
 
 // ---- A node of a cluster -------------------------------------------------------------------------------------------
+
+void writeConfiguration(const std::string &path, unsigned short port, const std::vector<ClusterNode> &nodes,
+                        const std::string &options)
+{
+    std::string all = "localAgent: false\nnumChannels: 0\n" + options + "\nQuirnServerProcess:\n";
+    for (const ClusterNode &node : nodes)
+        all += "  - netAddress: " + node.host + "\n";
+    writeConfiguration(path, port, all);
+}
 
 ClusterNode::ClusterNode(const std::string &cluster, const std::string &name, unsigned number)
     : directory(cluster + "/" + name)

@@ -16,7 +16,7 @@ struct Reply
     std::string body;
 };
 
-// A connection that is kept while the node keeps it.
+// A connection that is kept while the node keeps it. Commands go to the port for them.
 class HttpClient
 {
 public:
@@ -35,7 +35,8 @@ public:
 private:
     Reply send(const std::string &path, const char *contentType, const std::string &body);
 
-    const std::string address;
+    const std::string host;
+    const unsigned short port;
     CURL *const curl;
     long connections = 0;
 };
@@ -47,10 +48,13 @@ int startProgram(const std::string &directory, const std::string &program, std::
 /// Runs a program to its end. Its exit status, or -1.
 int runProgram(const std::string &directory, const std::string &program, std::vector<std::string> arguments,
                const std::string &output = "output", std::vector<std::string> environment = {});
+/// Writes the configuration that is shipped, with another port, and with these options in place of its own.
+void writeConfiguration(const std::string &path, unsigned short port, const std::string &options);
 std::string builtFile(const std::string &name); // such as "bin/quirn"
 std::string builtLibrary(const std::string &query);
 
-/// A node of a cluster. It has an address of its own, and a folder in that of the cluster.
+/// A node of a cluster. It has an address of its own, and a folder in that of the cluster. All nodes run with the same
+/// configuration.
 class ClusterNode
 {
 public:
@@ -63,6 +67,8 @@ public:
     std::string host, directory;
     int process = 0;
 };
+void writeConfiguration(const std::string &path, unsigned short port, const std::vector<ClusterNode> &nodes,
+                        const std::string &options);
 
 class NodeTest : public testing::Test
 {
@@ -80,8 +86,8 @@ protected:
     long residentKiB() const;  // the node's memory
     long countSockets() const; // that the node has open
 
-    std::string program = "quirn";      // the node
-    std::string settings, portSettings; // further lines of its configuration, and of its port for clients
+    std::string program = "quirn"; // the node
+    std::string settings = "{}";   // its options, in place of those that are shipped
     unsigned short port = 0;
     const TestDirectory place;
     const std::string &directory = place.path;

@@ -166,18 +166,13 @@ class LiveSite
 public:
     explicit LiveSite(unsigned numNodes) : troubles(numNodes)
     {
-        std::ofstream config(configPath);
-        config << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  expert:\n    storeBackend: postgres\n"
-               << "  storeDatabase: " << database.settings() << "\n  querySets: corpus\n  queryDir: queries\n"
-               << (numNodes > 1 ? "  agentConfig: cyclic\n  numDataCopies: 2\n" : "  localAgent: true\n")
-               << "  lowTimeout: " << (isSanitized ? 5000 : 1000)
-               << "\n  totalMemoryLimit: 256M\n  agentQueryReleaseDelaySeconds: 1\n"
-               << "  maxHttpConnectionRequests: 1000000\n"
-               << "  QuirnFarmProcess:\n    - port: " << port << "\n  QuirnServerProcess:\n";
-        for (unsigned i = 0; i < numNodes; ++i) {
+        for (unsigned i = 0; i < numNodes; ++i)
             nodes.emplace_back(directory, std::to_string(i), i + 10);
-            config << "    - netAddress: " << nodes.back().host << "\n";
-        }
+        writeConfiguration(configPath, port, nodes,
+                           "expert: {storeBackend: postgres}\nstoreDatabase: " + database.settings() +
+                               "\nquerySets: corpus\nqueryDir: queries\ntotalMemoryLimit: 256M" +
+                               "\nagentQueryReleaseDelaySeconds: 1\nlowTimeout: " + (isSanitized ? "5000" : "1000") +
+                               (numNodes > 1 ? "\nagentConfig: cyclic\nnumDataCopies: 2" : "\nlocalAgent: true"));
     }
     ~LiveSite()
     {

@@ -171,7 +171,8 @@ TEST_F(DataTest, PagesPrintWhatIsAnswered)
         std::filesystem::copy(projectRoot() / "docs/queries" / (name + ".csv"), folder);
     }
     serve("books_data", {"books", "parameters", "visits", "shelf", "branches", "divisors", "collatz", "parts",
-                         "titlecase", "badges", "squares", "customers"});
+                         "titlecase", "badges", "squares", "customers", "recent"});
+    serve("similar_data", {"similar"});
     serve("offers_data", {"offers"});
     serve("characters_data", {"characters"});
     serve("places_data", {"places", "regions"});

@@ -30,12 +30,8 @@ protected:
     {
         NodeTest::SetUp();
         readerPort = reservePort();
-        std::ofstream(directory + "/reader.yaml")
-            << "version: \"1.0\"\nquirn:\n  pilkServers: \".\"\n  querySets: releases\n  queryDir: readers\n"
-            << "  localAgent: true\n  resolveLocally: true\n  useMemoryMappedIndexes: true\n"
-            << "  maxHttpConnectionRequests: 1000000\n  storeDirectory: " << storeDirectory()
-            << "\n  QuirnServerProcess:\n    - netAddress: \".\"\n  QuirnFarmProcess:\n    - port: " << readerPort
-            << "\n";
+        writeConfiguration(directory + "/reader.yaml", readerPort,
+                           "{querySets: releases, queryDir: readers, resolveLocally: true}");
     }
     void TearDown() override
     {

@@ -207,10 +207,11 @@ TEST_F(NodeTest, RulesByContentReadEverySpelling)
 class WorkUnitsOfNode : public NodeTest
 {
 protected:
+    WorkUnitsOfNode() { settings = "{queueNames: jobs, QuirnFarmProcess: [{}, {public: false}, {port: 0}]}"; }
     void SetUp() override
     {
         NodeTest::SetUp();
-        std::string yaml = "version: \"1.0\"\nquirn:\n  storeDirectory: " + storeDirectory() + "\n";
+        std::string yaml = "quirn:\n  storeDirectory: " + storeDirectory() + "\n";
         const char *argv[] = {"test", nullptr};
         config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", nullptr));
         Owned<IGroup> servers(createIGroup(".", 7070));

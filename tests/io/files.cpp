@@ -303,7 +303,9 @@ TEST(Files, SpillFilesHaveNoName)
     char text[5];
     EXPECT_EQ(spill->read(0, 5, text), 5u);
     EXPECT_EQ(entriesIn(dir.path), "");
-    EXPECT_EQ(codeOf([&] { createUnlinkedFile((dir / "none").c_str()); }), ENOENT);
+    Owned<IFileIO>(createUnlinkedFile((dir / "var/spill").c_str()));
+    EXPECT_EQ(entriesIn(dir / "var"), "spill ") << "somebody may have removed it";
+    EXPECT_EQ(codeOf([&] { createUnlinkedFile("/proc/none"); }), ENOENT);
 }
 
 TEST(Files, SentinelHoldsTheProcessId)

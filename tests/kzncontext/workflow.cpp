@@ -210,7 +210,7 @@ TEST_F(Workflow, PersistsFollowThoseThatTheyWereBuiltFrom)
     EXPECT_EQ(run(2), "4 2 1");
     EXPECT_EQ(run(2), "4 2");
 
-    // Earlier versions of the engine did not note the inputs
+    // A query that knows no inputs of the persist has built it
     const struct
     {
         int builtAfterB;

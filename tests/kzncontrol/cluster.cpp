@@ -175,6 +175,25 @@ TEST_F(Cluster, CommandsReachOneServerOrAll)
     reply = askTree(0, "<control:none lockAll='1'/>");
     EXPECT_EQ(reply->countMatches("Endpoint/Exception/Code"), 4u);
 
+    // What a command does not take is refused before anything happens.
+    const std::pair<const char *, const char *> refused[] = {
+        {"<control:trace Level='5' lock='1'/>", "control:trace does not take @Level. It takes @level, @lock"},
+        {"<control:trace><level>5</level></control:trace>", "control:trace does not take level. It takes @level"},
+        {"<control:alive id='1'/>", "control:alive does not take @id. It takes @lock"},
+        {"<control:resetquerystats><Query id='quirn' Target='b'/></control:resetquerystats>",
+         "does not take Query/@Target. It takes Query/@id texts (all), Query/@target text, @lock"},
+        {"<control:aclupdate><Access allow='0'/></control:aclupdate>", "in an ACL element"},
+        {"<control:aclupdate to='all'><ACL><Access allow='0'/></ACL></control:aclupdate>", "does not take @to"},
+        {"<control:queryaclinfo port='1'/>", "does not take @port"},
+    };
+    for (auto &[request, reason] : refused)
+        EXPECT_THAT(ask(0, request), HasSubstr(reason));
+    EXPECT_EQ(traceLevels(), "3333");
+    EXPECT_EQ(askTree(0, "<control:trace xmlns:c='c' c:x='1' level='3'/>")->countMatches("Endpoint/Status"), 1u);
+    EXPECT_EQ(askTree(0, "<control:setCacheInfo><Old a='1'><CacheInfo/></Old></control:setCacheInfo>")
+                  ->countMatches("Endpoint/Status"),
+              1u);
+
     // An update of the access rules holds for every server; a control command of the cluster is never refused.
     reply = askTree(0, "<control:aclupdate lock='1'><ACL><Access allow='0' ip='127.0.0.1' mask='255.255.255.255' "
                        "query='qui.*' errorCode='77' error='no &lt;entry>'/></ACL></control:aclupdate>");

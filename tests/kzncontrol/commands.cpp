@@ -130,12 +130,7 @@ TEST_F(Commands, SettingsAreSeenByTheNodeAndInItsConfiguration)
     EXPECT_EQ(run("<control:trace level='3'/>"), "");
     EXPECT_EQ(run("<control:trace level='high'/>"),
               "1401: Invalid settings - level should be a whole number, not 'high'");
-    EXPECT_EQ(run("<control:trace><level>5</level></control:trace>"),
-              "1449: level is an attribute, not an element: in a URL, write @level=");
     EXPECT_EQ(traceLevel, 3u);
-    for (const char *command : {"setAffinity", "fieldTranslationEnabled", "memtracesizelimit", "steppingEnabled"})
-        EXPECT_EQ(run(std::string("<control:") + command + "><val>1</val></control:" + command + ">"),
-                  "1449: val is an attribute, not an element: in a URL, write @val=");
     run("<control:trace/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:steppingEnabled/>");
@@ -180,7 +175,7 @@ TEST_F(Commands, EveryCommandAnswersOrSaysWhyNot)
             }
         }
     }
-    EXPECT_EQ(count, 100u);
+    EXPECT_EQ(count, 101u);
     run("<control:unlockPilk/>");
     run("<control:testAgentFailure val='0'/>");
     run("<control:trace/>");

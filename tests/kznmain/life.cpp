@@ -195,13 +195,11 @@ TEST_F(Life, ServesForAWhileWhenItHasToEnd)
 
 TEST_F(Life, WarnsOfNamesThatNothingHas)
 {
-    writeConfig(farm("  querySets: exmaples\n  agentConfig: cylic\n  storage:\n    Plane:\n      - name: a\n"
-                     "  ACL:\n    - name: friends\n      Access:\n        - allow: false\n"));
+    writeConfig(farm("  querySets: exmaples\n  agentConfig: cylic\n  storage:\n    Plane:\n      - name: a\n"));
     start("quirn", {"--config=node.yaml"});
     ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
     for (const char *warning :
-         {"Unknown agentConfig cylic - assuming simple\n",
-          "No query of the query set exmaples is served: ", "The access list \"friends\" has no effect"})
+         {"Unknown agentConfig cylic - assuming simple\n", "No query of the query set exmaples is served: "})
         EXPECT_TRUE(hasSaid(warning)) << warning << said();
 }
 
@@ -310,6 +308,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
 {
     Owned<IListenSocket> taken(createListenSocket(reservePort(), 1));
     std::string takenPort = std::to_string(taken->queryPort());
+    const std::string list = "  ACL:\n    - name: all\n      Access:\n";
     struct
     {
         std::string config, says;
@@ -329,6 +328,13 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      aclNmae: friends\n"), "there is no option aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
+        {farm("      aclName: all\n") + list + "        - ip: 10.1.2.3\n",
+         "\"all\" keeps nobody out, because a client"},
+        {farm("      aclName: all\n") + list + "        - allow: false\n        - allow: true\n",
+         "\"all\" keeps nobody"},
+        {farm() + list + "        - allow: false\n", "Write \"aclName: all\" below the port of the clients"},
+        {farm("    - public: false\n      aclName: all\n") + list + "        - allow: false\n", "\"all\" keeps nobody"},
+        {farm() + "  ACL:\n    - Access:\n        - allow: false\n", "an access list has no name"},
         {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},

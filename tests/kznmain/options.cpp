@@ -45,6 +45,7 @@ protected:
         if (!topology->exists("@systemMonitorInterval"))
             topology->writeInt("@systemMonitorInterval", 0);
         readStoreOptions();
+        readPlaces();
         readModeOptions();
         readLoggingOptions();
         readOptions();
@@ -223,18 +224,11 @@ TEST_F(Options, ListsAndElements)
 
 TEST_F(Options, DirectoriesComeFromTheConfiguration)
 {
-    codeDirectory.clear();
-    codeDirectory.append("/srv/node/");
-    configure("");
+    topology.take(loadConfiguration("quirn:\n  queryDir: /srv/own\n", nullptr, "quirn", nullptr, nullptr));
     readAll();
-    EXPECT_STREQ(queryDirectory.text(), "/srv/node/queries/");
-    configure("queryDir='/srv/own'");
-    readAll();
+    releaseComponentConfig();
     EXPECT_STREQ(queryDirectory.text(), "/srv/own/");
-    configure("queryDir='/srv/own' name='east'", "<Directories query='/srv/{instance}/q' data2='/srv/second'/>");
-    readAll();
-    EXPECT_STREQ(queryDirectory.text(), "/srv/east/q/");
-    EXPECT_STREQ(queryBaseDirectory(1), "/srv/second");
+    EXPECT_STREQ(spillDirectory.text(), "/srv/spill");
 }
 
 TEST_F(Options, CommandLineWinsOverEnvironmentOverFile)
@@ -284,6 +278,8 @@ TEST_F(Options, CommandsHaveAPortOfTheirOwnIfOneFarmIsNotPublic)
         {"<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5'/>", "0 for all, 5 for all"},
         {"<QuirnFarmProcess port='5'/><QuirnFarmProcess public='0'/><QuirnFarmProcess port='0'/>",
          "5 for clients, 15 for operators at 127.0.0.1, 0 for clients"},
+        {"<QuirnFarmProcess port='0'/><QuirnFarmProcess public='0'/>",
+         "0 for clients, 9886 for operators at 127.0.0.1"},
         {"<QuirnFarmProcess port='8' public='0'/><QuirnFarmProcess port='65530'/><QuirnFarmProcess public='0'/>",
          "8 for operators at 127.0.0.1, 65530 for clients, 65520 for operators at 127.0.0.1"},
     };
@@ -300,7 +296,7 @@ TEST_F(Options, CommandsHaveAPortOfTheirOwnIfOneFarmIsNotPublic)
         }
         EXPECT_STREQ(found.text(), c.found) << c.farms;
     }
-    configure("", "<QuirnFarmProcess port='0'/><QuirnFarmProcess port='5' public='0'/>");
+    configure("", "<QuirnFarmProcess port='5' public='0'/>");
     readAll();
     EXPECT_THAT(errorOf([] { readFarms(*topology); }), testing::HasSubstr("no listener for clients"));
     configure("", "<QuirnServerProcess netAddress='192.0.2.1'/><QuirnServerProcess netAddress='127.0.0.5'/>"
@@ -416,12 +412,14 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
     unsetenv("QUIRN_SLIP_traceLevl");
 
     setenv("QUIRN_SLIP_SERVICE_PORT", "1", 1); // may be for another program
+    setenv("QUIRN_SLIP_DATA_PORT", "tcp://10.0.0.1:80", 1);
     EXPECT_EQ(findSlip("quirn:\n  expert:\n    # all lines of the section are comments\n  preload: [a, b]\n"
                        "  trusted: 1\n  traceSpans: yes\n  slaveThreads: 4\n  traceHttp: true\n  ACL: []\n"
                        "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n",
                        "value"),
               "3014: Configuration error in the built-in defaults: line 5, column 3: there is no option trusted");
     unsetenv("QUIRN_SLIP_SERVICE_PORT");
+    unsetenv("QUIRN_SLIP_DATA_PORT");
 }
 
 /// Steps of a path to an attribute, joined as one of the forms has it.

@@ -34,10 +34,10 @@ class NodeTest : public testing::Test
 protected:
     NodeTest()
     {
-        std::string yaml = "version: \"1.0\"\nquirn:\n  name: testnode\n  storeDirectory: " + directory + "/store\n";
+        std::string yaml = "quirn:\n  name: testnode\n  Directories:\n    data: " + directory +
+                           "/data\n    store: " + directory + "/store\n";
         const char *argv[] = {"test", nullptr};
         topology.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
-        setBaseDirectory((directory + "/data").c_str(), 0);
         quirnName = StringBuffer("testnode");
         fileNameServicePilk = StringBuffer(".");
         queryDirectory = StringBuffer(libraries().c_str());
@@ -88,7 +88,7 @@ protected:
         } place;
         return place.path;
     }
-    std::string storeDirectory() const { return directory + "/store"; }
+    std::string storeDirectory() const { return getStoreDirectory(); }
     std::string stateFile() const { return queryDirectory.text() + std::string("QuirnLocalState.xml"); }
 
     const TestDirectory place;

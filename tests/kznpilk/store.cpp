@@ -240,6 +240,25 @@ TEST_F(Pilk, KeepsTheStateBeforeTheLast)
     EXPECT_TRUE(hasSavedStateCache());
 }
 
+TEST_F(Pilk, ANodeThatJoinsAClusterForgetsWhatItServedAlone)
+{
+    Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));
+    write("QuerySets/QuerySet[@id=\"sales\"]", "<QuerySet><Query id='q'/></QuerySet>");
+    Owned<IPropertyTree>(pilk->getQuerySet("sales")).clear();
+    pilk->commitCache();
+    topology->writeBool("@lockPilk", true); // as if the store was out of reach
+    pilk->disconnect();
+    const auto isKept = [&](const char *store) {
+        topology->writeText("expert/@storeBackend", store);
+        releaseQuirnStateCache();
+        const bool isServed = Owned<IPropertyTree>(pilk->getQuerySet("sales"))->queryChild("Query");
+        EXPECT_EQ(hasSavedStateCache(), isServed);
+        return isServed;
+    };
+    EXPECT_FALSE(isKept("postgres"));
+    EXPECT_TRUE(isKept("embedded"));
+}
+
 TEST_F(Pilk, OnlyTheStoresNoCountsAsMissing)
 {
     Owned<IQuirnPilkHelper> pilk(connectToPilk(60000));

@@ -938,7 +938,7 @@ TEST_F(ListenerTest, TheLogHasTheTextOfFailedRequests)
     };
     EXPECT_EQ(logOf(jsonType, R"({"foo": {"x": 3141592}})").find("3141592"), std::string::npos);
     const std::string one = logOf(jsonType, R"({"foo": {"x": -3141592}})");
-    EXPECT_NE(one.find("FAILED: <foo><x>-3141592</x></foo>"), std::string::npos) << one;
+    EXPECT_NE(one.find("FAILED: <foo><x>-3141592</x></foo> from 127.0.0.1"), std::string::npos) << one;
     const std::string member =
         logOf("text/xml", "<fooRequestArray><fooRequest><x>1</x></fooRequest><fooRequest><x>-2</x>"
                           "</fooRequest></fooRequestArray>");

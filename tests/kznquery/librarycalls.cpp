@@ -96,7 +96,7 @@ constexpr const char *appendGraph = R"(<Subgraph id="30">
 /// Passes its inputs to the call whose attributes stand between these.
 const std::string callsOf = R"(<Subgraph id="30">
     <Activity id="31" kind="localstreamread" _graphId="30"/><Activity id="32" kind="localstreamread" _graphId="30"/>
-    <Activity id="4" kind="librarycall" in="31,32" _outputUsed="0" _maxOutputs="1" )";
+    <Activity id="4" kind="librarycall" in="31,32" _outputUsed="0" )";
 const std::string endOfCalls =
     R"(/><Activity id="34" kind="localresultwrite" in="4" _graphId="30"/></Subgraph></Graph>)";
 
@@ -136,7 +136,7 @@ std::string runCall(const std::string &callAttributes, const std::string &otherG
     TestLibrary caller("libcaller.so",
                        R"(<Graph name="graph1"><Subgraph id="1">
         <Activity id="2" kind="inlinetable"/><Activity id="3" kind="inlinetable"/>
-        <Activity id="4" kind="librarycall" in="2,3" _outputUsed="0" _maxOutputs="1" )" +
+        <Activity id="4" kind="librarycall" in="2,3" _outputUsed="0" )" +
                            callAttributes + R"(/>
         <Activity id="5" kind="loopcount" in="4" _loopid="20"/>
         <ChildQuery id="20" of="5">

@@ -22,6 +22,12 @@ template <unsigned number> struct NumberedResult : CVundArgOf<IHVundWorkUnitWrit
 };
 template <unsigned number> IHVundArg *makeNumberedResult() { return new NumberedResult<number>; }
 
+struct AcceptAll : CVundArgOf<IHVundFilterArg>
+{
+    AcceptAll() : CVundArgOf(metaOf(false)) {}
+    bool accepts(const void *) override { return true; }
+};
+
 } // namespace
 
 TEST(LibraryCheck, TellsWhatDoesNotFit)
@@ -31,7 +37,10 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         HelperFactory filter, first, second;
         const char *error;
     } cases[] = {
-        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>, ""},
+        {[]() -> IHVundArg * { return new AcceptAll; }, makeNumberedResult<0>, makeNumberedResult<2>, ""},
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>,
+         "1413: Activity 3: The helper lacks the function accepts. Write it with the parameters that it has in the "
+         "interface"},
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
@@ -59,9 +68,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      checkLoading(*dll);
-                      Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
-                      LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                      LibraryCheck(*loadAlone(*dll));
                   }),
                   one.error);
     }
@@ -94,7 +101,7 @@ TEST(LibraryCheck, RefusesCountsOfAnotherSize)
         library.helper(2, []() -> IHVundArg * { return new Count; });
         library.helper(3, []() -> IHVundArg * { return new Result; });
         library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
-        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error);
+        EXPECT_EQ(errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); }), error);
     }
 }
 
@@ -142,7 +149,51 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
         library.process([]() -> IOxtProcess * {
             return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
         });
-        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error) << actions;
+        EXPECT_EQ(errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); }), error) << actions;
+    }
+}
+
+TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
+{
+    static const Owned<IOutputMetaData> placed(createRecordMeta("unsigned4 id; unsigned8 place @fileposition"));
+    static IOutputMetaData *format;
+    struct Read : CVundArgOf<IHVundDiskReadArg>
+    {
+        Read() : CVundArgOf(format) {}
+        char *getFileName() override { return rtlCopyText("Towns::all"); }
+    };
+    struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
+    {
+        Result() : CVundArgOf(format) {}
+        int getSequence() override { return 0; }
+    };
+    struct Write : CVundArgOf<IHVundDiskWriteArg>
+    {
+        Write() : CVundArgOf(metaOf(false)) {}
+        char *getFileName() override { return rtlCopyText("towns::all"); }
+    };
+    const struct
+    {
+        IOutputMetaData *format;
+        const char *after;
+        bool isRefused;
+    } cases[] = {{placed.get(), "", true}, {placed.get(), " after='3'", false}, {metaOf(false), "", false}};
+    for (const auto &one : cases) {
+        format = one.format;
+        TestLibrary library("libcheck.so",
+                            ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
+                             "<Activity id='3' kind='diskwrite' in='2'/><Activity id='4' kind='diskread'" +
+                             std::string(one.after) +
+                             "/><Activity id='5' kind='workunitwrite' in='4'/></Subgraph></Graph>")
+                                .c_str());
+        library.helper(2, makeArg<IHVundArg>).helper(3, []() -> IHVundArg * { return new Write; });
+        library.helper(4, []() -> IHVundArg * { return new Read; });
+        library.helper(5, []() -> IHVundArg * { return new Result; });
+        library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
+        const std::string error = errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); });
+        EXPECT_EQ(error.find("Activity 4 reads positions in the old file Towns::all") != error.npos, one.isRefused)
+            << error;
+        EXPECT_EQ(error.empty(), !one.isRefused) << error;
     }
 }
 
@@ -199,8 +250,7 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
         trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
-                      LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                      LibraryCheck(*loadAlone(*dll));
                   }),
                   error);
     }

@@ -29,6 +29,12 @@ ServerIdentifier nodeAt(unsigned last)
     return {0x7f000000 | (process >> 8 & 0x7f) << 16 | (process & 0xff) << 8 | last};
 }
 
+/// The process reads its address only once, with the first socket that any test opens.
+const bool isAddressGiven = [] {
+    StringBuffer address;
+    return setenv("QUIRN_HOST", nodeAt(1).getText(address).text(), 1) == 0;
+}();
+
 class Network : public testing::Test
 {
 protected:
@@ -37,8 +43,6 @@ protected:
     explicit Network(bool encrypted = false)
     {
         myNode = me;
-        StringBuffer address;
-        setenv("QUIRN_HOST", me.getText(address).text(), 1);
         topology.take(createPTree("Quirn"));
         localAgent = false;
         mergeAgentStatistics = false;
@@ -517,10 +521,10 @@ TEST_F(Network, WhileAnAgentLacksSharedValuesTheOthersMayTakeItsRequests)
     EXPECT_EQ(answer(request, 50), "none");
 }
 
-/// Its server spreads the data over another number of channels. Builds that do not tell theirs are served.
+/// Its server spreads the data over another number of channels.
 TEST_F(Network, ARequestOfAnotherLayoutIsRefused)
 {
-    for (uint32_t layout : {getClusterLayout(), getClusterLayout() | hasFileRanges, getClusterLayout() + 1, 0U}) {
+    for (uint32_t layout : {getClusterLayout(), getClusterLayout() + 1}) {
         Request request;
         MemoryBuffer packet = makeRequest(request, 0, 0, 12); // the other agent has failed
         packet.writeAt(offsetof(QuirnPacketHeader, layout), layout);
@@ -565,24 +569,6 @@ TEST_F(Network, ADebuggedRequestRunsOnTheFirstAgentThatHasNotFailed)
     EXPECT_FALSE(begun.wait(2 * delay));
     send(makeRequest(request, 1, 0, 3), other); // the first one fails, and passes it on
     EXPECT_EQ(answer(request), "rows ");
-}
-
-/// Such a server would not notice if the request came to another agent.
-TEST_F(Network, DebuggedRequestsOfServersOfEarlierBuildsEnd)
-{
-    isDebugged = true;
-    for (const unsigned myPlace : {0, 1}) {
-        Request request;
-        MemoryBuffer packet = makeRequest(request, myPlace);
-        packet.writeAt(offsetof(QuirnPacketHeader, layout), uint32_t(0));
-        send(packet);
-        Reply reply;
-        do // on a busy machine it is acknowledged first
-            reply = request.receive();
-        while (reply.activityId == QUIRN_ALIVE);
-        EXPECT_EQ(reply.activityId, unsigned(QUIRN_EXCEPTION));
-        EXPECT_EQ(reply.retries, myPlace ? 12u : unsigned(QUERY_ABORTED));
-    }
 }
 
 TEST_F(Network, AnAgentThatDidNotAnswerIsAskedLast)

@@ -379,12 +379,12 @@ inline const std::vector<Step> steps{
      "<Activity id='#2' kind='localresultread' _graphId='#1'/><Activity id='#3' in='#2' kind='group'/>"
      "<Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/></ChildQuery>",
      {make<Loop>, nullptr, make<Read>, make<Group>, make<Write>}},
-    {"<Activity id='#0' in='@' kind='librarycall' libname='other' _maxOutputs='1'><att name='_outputUsed' value='0'/>"
+    {"<Activity id='#0' in='@' kind='librarycall' libname='other'><att name='_outputUsed' value='0'/>"
      "</Activity><ChildQuery id='#1' of='#0'><Activity id='#2' kind='localstreamread' _graphId='#1'/>"
      "<Activity id='#3' in='#2' kind='group'/><Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/>"
      "</ChildQuery>",
      {make<Call>, nullptr, make<ReadInputOfCall>, make<Group>, make<WriteOutputOfCall>}},
-    {"<Activity id='#0' in='@' kind='librarycall' libname='other' _maxOutputs='1'><att name='_outputUsed' value='0'/>"
+    {"<Activity id='#0' in='@' kind='librarycall' libname='other'><att name='_outputUsed' value='0'/>"
      "</Activity><ChildQuery id='#1' of='#0'><Activity id='#2' kind='localstreamread' _graphId='#1'/>"
      "<Activity id='#3' in='#2' kind='topn'/><Activity id='#4' in='#3' kind='localresultwrite' _graphId='#1'/>"
      "</ChildQuery>",

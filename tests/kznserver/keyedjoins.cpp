@@ -258,7 +258,7 @@ protected:
         minPayloadSize = payloadBefore;
         indexReadChunkSize = chunkBefore;
         continuationCompressThreshold = compressBefore;
-        simpleLocalKeyedJoins = areFileRangesRead = true;
+        simpleLocalKeyedJoins = true;
         useMemoryMappedIndexes = false;
     }
 
@@ -427,7 +427,6 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                 const Way way = random.oneOf(ways);
                 const unsigned numFiles = random.oneOf({1u, 1u, 2u, 4u});
                 Rows found = createFiles(right, way, numFiles);
-                areFileRangesRead = random.below(3);
                 useMemoryMappedIndexes = i % 3;
                 areLeftCopied = i % 2;
                 areLeftDelayed = i % 4 < 2;
@@ -446,11 +445,11 @@ TEST_F(KeyedJoins, DoWhatANestedLoopDoes)
                     << i << ": kind " << kind << " flags " << std::hex << join.flags << std::dec << " keep "
                     << join.keep << " atmost " << join.atmost << " limit " << join.limit
                     << (wanted.isFull ? " full" : " half") << " dynamic " << wanted.isDynamic << " text "
-                    << wanted.isTextSent << " files " << numFiles << " ranges " << areFileRangesRead << " fields "
-                    << wanted.fields << " read " << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk "
-                    << indexReadChunkSize << " mtu " << mtu_size << " parts " << way.numParts << " channels "
-                    << way.numChannels << " simple " << way.isSimple << " agents " << way.throughAgents << "\nleft "
-                    << textOf(left) << "\nright " << textOf({right});
+                    << wanted.isTextSent << " files " << numFiles << " fields " << wanted.fields << " read "
+                    << wanted.hasIndexRead << " up to " << wanted.highestRight << " chunk " << indexReadChunkSize
+                    << " mtu " << mtu_size << " parts " << way.numParts << " channels " << way.numChannels << " simple "
+                    << way.isSimple << " agents " << way.throughAgents << "\nleft " << textOf(left) << "\nright "
+                    << textOf({right});
             }
 }
 

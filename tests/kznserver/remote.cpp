@@ -143,7 +143,7 @@ TEST(RemoteRows, AnExtractLeavesTheProcessWithoutAddresses)
         writeExtract(out, format, *ctx, 1, length, extract);
         return std::string(reinterpret_cast<const char *>(out.toByteArray()), out.length());
     };
-    EXPECT_EQ(write(meta.get(), size, row), "\x0b\0\0\x80\x01\0\0\0a\x02\0\0\0\x07\x08"s);
+    EXPECT_EQ(write(meta.get(), size, row), "\x0b\0\0\0\x01\0\0\0a\x02\0\0\0\x07\x08"s);
     EXPECT_EQ(write(nullptr, 3, reinterpret_cast<const byte *>("abc")), "\x03\0\0\0abc"s);
     localAgent = false;
     EXPECT_EQ(codeOf([&] { write(nullptr, size, row); }), errorUnimplemented);

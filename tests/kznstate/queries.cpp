@@ -106,6 +106,8 @@ protected:
             NodeRecord &node = nodes["127.0.0.2"];
             node.session = querySessionManager().queryOwnSession();
             node.isShared = true;
+            node.layout = getClusterLayout();
+            node.channels = {1};
             node.has = nodes["127.0.0.1"].has;
             for (hash64_t version : besides)
                 node.has.erase(version);
@@ -295,7 +297,7 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
     publish("sales", "people");
     start();
     const auto refusal = [](const char *querySet) {
-        return errorOf([querySet] { ServingNodes(querySet).checkHeaders(); });
+        return errorOf([querySet] { ServingNodes(*topology, querySet).checkHeaders(); });
     };
     EXPECT_EQ(refusal("sales"), "");
     changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
@@ -472,11 +474,18 @@ TEST_F(Served, GoesOnWithoutTheStore)
 {
     connect();
     std::string first = publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        set.addChild(nullptr, createPTreeFromXMLString("<Query id='broken' dll='libnone.so'/>"));
+    });
     start();
+    const Owned<const CQuirnPackageSetWatcher> served(globalPackageSetManager->getConfiguration());
     fs::rename(storeDirectory(), directory + "/away");
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     ASSERT_TRUE(soon([&] { return !pilk->connected(); }));
-    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_THAT(errorOf([] { globalPackageSetManager->requestReload(true, false, false); }),
+                HasSubstr("The cluster store does not answer"))
+        << "it cannot try the broken query again";
+    EXPECT_EQ(Owned<const CQuirnPackageSetWatcher>(globalPackageSetManager->getConfiguration()).get(), served.get());
     EXPECT_EQ(libraryOf("people"), first);
 
     globalPackageSetManager.clear(); // a node that starts now
@@ -497,7 +506,7 @@ TEST_F(Served, WhatWorksGoesOnUntilTheNewCanBeHad)
     connect();
     const std::string first = publish("sales", "people");
     start();
-    const ServingNodes nodes("sales");
+    const ServingNodes nodes(*topology, "sales");
     auto setLibrary = [&](const char *name) {
         change("sales",
                [=](IPropertyTree &set) { set.findChild("Query", "@id", "people")->setAttribute("@dll", name); });
@@ -533,7 +542,7 @@ TEST_F(Served, APackageMapIsServedEvenIfAQueryIsSuspended)
     start();
     Owned<IPropertyTree> map(createPTreeFromXMLString("<PackageMap><Package id='people'/></PackageMap>"));
     const uint64_t published = publishPackageMap(*map, "sales", "maps");
-    EXPECT_THAT(ServingNodes("sales").waitUntilServed(published, {}), HasSubstr("broken: "));
+    EXPECT_THAT(ServingNodes(*topology, "sales").waitUntilServed(published, {}), HasSubstr("broken: "));
 }
 
 TEST_F(Served, ANodeWithOneLibraryReloadsIt)
@@ -768,7 +777,7 @@ TEST_F(Served, NodesThatAreDownCountForPublishers)
         node.querySets = {"sales"};
         node.behind = {{"sales", "people", "no data", true, true}};
     });
-    EXPECT_TRUE(ServingNodes("sales").haveSuspended("people"));
+    EXPECT_TRUE(ServingNodes(*topology, "sales").haveSuspended("people"));
 }
 
 TEST_F(Served, LibrariesAreNotRemovedWhileAnotherQuerySetNeedsThem)
@@ -803,7 +812,7 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     };
     changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
     EXPECT_THAT(health(), HasSubstr("spread over 1 channel here, but over 4 channels there. Give all nodes the same"));
-    changeOther([](NodeRecord &node) { node.layout = 0; }); // of a build that does not tell
+    changeOther([](NodeRecord &node) { node.layout = getClusterLayout(); });
     EXPECT_EQ(health(), "");
 
     change("sales",
@@ -817,8 +826,10 @@ TEST_F(Served, ANodeThatDiffersFromTheOthersSaysSo)
     EXPECT_THAT(health(), AllOf(HasSubstr("cannot load what others serve: people: "), HasSubstr("copy them")));
     changeOther([](NodeRecord &node) { node.layout = getClusterLayout() + 3; });
     EXPECT_THAT(health(), Not(HasSubstr("cannot load"))) << "those may be out of service themselves";
-    changeOther([](NodeRecord &node) { node.layout = 0; });
-    changeOther([](NodeRecord &node) { node.channels = {2}; });
+    changeOther([](NodeRecord &node) {
+        node.layout = getClusterLayout();
+        node.channels = {2};
+    });
     EXPECT_THAT(health(), HasSubstr("The list of machines has another order here than on 127.0.0.2."));
     changeOther([](NodeRecord &node) { node.behind = {{"sales", "others", "gone", true}}; });
     EXPECT_EQ(health(), "") << "all lack something, and somebody has to serve";
@@ -851,7 +862,6 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
         {{2}, {1}, ""}, // this node, which has just started, serves channel 1 itself
         {{1}, {2}, "it asks 127.0.0.2 about channel 2, which 127.0.0.3 serves. Give all nodes the same"},
         {{2}, {2}, ""}, // the third machine has just been added
-        {{}, {2}, ""},  // a build that does not tell
         {{1}, {1}, ""}, // no other list would be better
     };
     for (const auto &one : cases) {
@@ -877,50 +887,6 @@ TEST_F(Served, ANodeThatAsksTheWrongMachinesSaysSo)
     }
 }
 
-TEST_F(Served, FileRangesAreSentWhenAllNodesCanReadThem)
-{
-    connect();
-    shareAgents();
-    publish("sales", "people");
-    start();
-    EXPECT_FALSE(areFileRangesRead) << "before the other node has told";
-    auto reload = [] { globalPackageSetManager->requestReload(true, false, false); };
-    follow();
-    reload();
-    EXPECT_TRUE(areFileRangesRead);
-    follow({readsFileRanges}); // as a node of an earlier build does
-    reload();
-    EXPECT_FALSE(areFileRangesRead);
-}
-
-/// Earlier builds leave libraries out of the hash of a query. The nodes are updated one after another, or back.
-TEST_F(Served, QueriesHaveHashesThatAllNodesKnow)
-{
-    preloadOnceData = false;
-    connect();
-    shareAgents();
-    publish("sales", "teller", 1, "teller");
-    publish("sales", "keeper", 0, "keeper");
-    start();
-    follow();
-    const hash64_t usual = find("keeper")->queryHash(), earlier = find("keeper")->hashWithoutLibraries();
-    changeNodeRecords(quirnName.text(), [&](NodeRecords &nodes) {
-        QueryVersions &has = nodes["127.0.0.2"].has;
-        has.erase(usual);
-        has.erase(choosesHashes);
-        has.insert(earlier);
-    });
-    auto isServedAs = [&](hash64_t hash) { return find("keeper")->queryHash() == hash; };
-    EXPECT_TRUE(soon([&] { return isServedAs(earlier); }));
-    globalPackageSetManager.clear();
-    start();
-    EXPECT_TRUE(isServedAs(earlier)) << "from the first request on";
-    EXPECT_TRUE(soon([&] {
-        follow();
-        return isServedAs(usual);
-    }));
-}
-
 TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
 {
     connect();
@@ -931,7 +897,25 @@ TEST_F(Served, AClusterThatIsAwayHoldsUpNoOther)
         nodes["127.0.0.9"].querySets = {"sales"};
     });
     globalPackageSetManager->requestReload(true, false, false);
-    EXPECT_EQ(errorOf([] { ServingNodes("sales").waitUntilServed(findLastPublished(), {}); }), "");
+    EXPECT_EQ(errorOf([] { ServingNodes(*topology, "sales").waitUntilServed(findLastPublished(), {}); }), "");
+}
+
+TEST_F(Served, NodesOfTheConfigurationAreNamedIfTheyAreNotThere)
+{
+    connect();
+    publish("sales", "people");
+    topology->setAttribute("@querySets", "sales");
+    for (const char *address : {"127.0.0.1", "192.0.2.1"})
+        topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))
+            ->setAttribute("@netAddress", address);
+    const auto wait = [](const char *querySet) {
+        return errorOf([&] { ServingNodes(*topology, querySet).waitUntilServed(findLastPublished(), {}, 1000); });
+    };
+    EXPECT_EQ(wait("sales"), "") << "nobody has started the cluster yet";
+    start();
+    EXPECT_THAT(wait("sales"), AllOf(HasSubstr("node 192.0.2.1: "), testing::Not(HasSubstr("127.0.0.1"))));
+    topology->setAttribute("@querySets", "others");
+    EXPECT_EQ(wait("sales"), "");
 }
 
 TEST_F(Served, ANodeThatWasKilledHasAllThatItHadTold)
@@ -1006,8 +990,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
 {
     ReloadQueue queue;
     for (bool isChanged : {false, true}) {
-        queue.loadAgainLater();
-        queue.planRetry();
+        queue.noteFailure();
+        queue.endReload();
         if (isChanged)
             queue.request(false, false, false);
         ReloadQueue::Batch batch;
@@ -1015,8 +999,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
         EXPECT_EQ(batch.retry, Retry::failed);
         EXPECT_EQ(queue.isTraced(), isChanged);
     }
-    queue.loadAgainLater();
-    queue.planRetry();
+    queue.noteFailure();
+    queue.endReload();
     EXPECT_TRUE(queue.awaitWork(1500)) << "what is new does not wait as long as what has failed before";
 }
 
@@ -1026,13 +1010,13 @@ TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
     queue.request(false, false, true);
     std::thread other([&] {
         sleepMs(100);
-        queue.loadAgainLater();
+        queue.noteFailure();
     });
     ReloadQueue::Batch batch;
     ASSERT_TRUE(queue.take(batch));
     other.join();
     EXPECT_EQ(batch.retry, Retry::none);
-    queue.planRetry();
+    queue.endReload();
     ASSERT_TRUE(queue.awaitWork(5000));
     ASSERT_TRUE(queue.take(batch));
     EXPECT_EQ(batch.retry, Retry::failed);

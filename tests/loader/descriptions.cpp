@@ -114,7 +114,6 @@ TEST_F(Description, WhatFollowsFromThePlaceNeedsNoAttribute)
         {"//node[@id='21']/att[@name='_graphId']/@value", "20"},
         {"//node[@id='22']/att[@name='_graphId']/@value", "9"},
         {"//node[@id='3']/att[@name='_outputUsed'][2]/@value", "1"},
-        {"//node[@id='3']/att[@name='_maxOutputs']/@value", "2"},
         {"//node[@id='5']/att[@name='_internal']/@value", "1"},
         {"//node[@id='5']/att[@name='_globalUsageCount']/@value", "1"},
         {"//edge[@id='5_0']/att[@name='_when']/@value", "-1"},

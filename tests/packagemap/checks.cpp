@@ -101,6 +101,13 @@ TEST_F(PackageMapChecks, KnowAllNames)
                             "Package 'q' contains an unknown attribute 'valeu' of SubFile; did you mean 'value'?"));
 
     err.clear();
+    map.take(new TestMap(R"(<PackageMap><Package id='q'><SuperFile id='b'><SubFile value='c'/></SuperFile>
+        <SuperFile id='B'><SubFile value='d'/></SuperFile></Package></PackageMap>)"));
+    EXPECT_FALSE(validate(*map));
+    EXPECT_THAT(textsOf(err), ElementsAre("Package 'q' has the SuperFile 'B' twice, but queries read only the first "
+                                          "one. Put what both contain into one"));
+
+    err.clear();
     map.take(new TestMap("<PackageMap><Package id='q' preload='yes' compulsory='ture'/></PackageMap>"));
     EXPECT_FALSE(validate(*map));
     EXPECT_THAT(textsOf(err), ElementsAre("Package 'q': compulsory should be true or false, not 'ture'"));

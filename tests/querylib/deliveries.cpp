@@ -10,7 +10,8 @@
 namespace {
 
 const RowFormat book("string title; string author; unsigned2 year"), price("unsigned4 cents; string name"),
-    sales("string town; unsigned4 sold2023; unsigned4 sold2024"), line("string line");
+    sales("string town; unsigned4 sold2023; unsigned4 sold2024"), line("string line"),
+    shop("string town; dataset{string name; unsigned4 cents} offers");
 
 struct ByTitle : CsvRead // its own code knows the order of the columns
 {
@@ -29,6 +30,7 @@ template <const RowFormat &format, char separator = ','> IHVundArg *readCsv()
 IHVundArg *readByTitle() { return rtlShowClass(new ByTitle); }
 IHVundArg *readXml() { return new XmlRead("file", "/books/book", book); }
 IHVundArg *readJson() { return new JsonRead("file", "/books", book); }
+IHVundArg *readShops() { return new JsonRead("file", "/", shop); }
 IHVundArg *readArray() { return new JsonRead("file", "/", book); }
 
 class Deliveries : public NodeTest
@@ -92,25 +94,39 @@ TEST_F(Deliveries, AreRefusedIfTheyCannotBeTheData)
         {commas, "title,author,year\nEmma,Ren\xE9 \x80,1815\n", "Emma,Ren\u00E9 \u20AC,1815", nullptr},
         {commas, "\xEF\xBB\xBFtitle,author,year\nEmma,Ren\u00E9,1815\n", "Emma,Ren\u00E9,1815", nullptr},
     };
+    const char *const other = "has no rows at the path";
     const struct
     {
         const char *kind;
         HelperFactory helper;
         const char *text;
-        bool isRefused;
+        const char *says; // null: it is accepted
+        const char *note = "";
     } markup[] = {
-        {"jsonread", readJson, "{\"books\": [{\"title\": \"Emma\"}]}", false},
-        {"jsonread", readJson, "{\"next\": 1, \"books\": []}", false},
-        {"jsonread", readJson, "{\"error\": \"down for maintenance\"}", true},
-        {"jsonread", readJson, "{\"books\": [{\"error\": \"down\"}]}", true},
-        {"jsonread", readJson, "{}", true},
-        {"jsonread", readJson, "", true},
-        {"jsonread", readArray, "[]", false},
-        {"jsonread", readArray, "{\"error\": \"down for maintenance\"}", true},
-        {"xmlread", readXml, "<books><book><title>Emma</title></book></books>", false},
-        {"xmlread", readXml, "<books/>", false},
-        {"xmlread", readXml, "<error>down for maintenance</error>", true},
-        {"xmlread", readXml, "", true},
+        {"jsonread", readJson, R"({"books": [{"title": "Emma", "year": 1815}, {"author": null, "pages": 400}]})",
+         nullptr},
+        {"jsonread", readJson, R"({"next": 1, "books": []})", nullptr},
+        {"jsonread", readJson, R"({"error": "down for maintenance"})", other},
+        {"jsonread", readJson, R"({"books": [{"error": "down"}]})", other},
+        {"jsonread", readJson, "{}", other},
+        {"jsonread", readJson, "", other},
+        {"jsonread", readArray, "[]", nullptr},
+        {"jsonread", readArray, R"({"error": "down for maintenance"})", other},
+        {"jsonread", readArray, R"([{"title": "Emma", "Author": "Austen"}])", R"(has "author", but there is "Author")"},
+        {"jsonread", readArray, R"([{"title": "Emma", "author": "Austen", "published": 1815}])", nullptr,
+         "Note: no row of file has year"},
+        {"jsonread", readArray, R"([{"title": "Emma", "author": "Austen", "yaer": 1815}])", nullptr,
+         "Note: no row of file has year; did you mean yaer?"},
+        {"jsonread", readShops, R"([{"town": "Rome", "offers": [{"name": "Tea", "Cents": 5}]}])",
+         R"(has "cents", but there is "Cents")"},
+        {"jsonread", readShops, R"([{"town": "Rome"}, {"town": "Oslo", "offers": [{"name": "Tea", "cents": 5}]}])",
+         nullptr},
+        {"jsonread", readShops, R"([{"town": "Rome"}])", nullptr, "Note: no row of file has offers\n"},
+        {"xmlread", readXml, "<books><book><title>Emma</title><author/><years>1815</years></book></books>",
+         R"(has "year", but there is "years")"},
+        {"xmlread", readXml, "<books/>", nullptr},
+        {"xmlread", readXml, "<error>down for maintenance</error>", other},
+        {"xmlread", readXml, "", other},
     };
     for (const auto &c : csv) {
         const std::string forQuery = read("csvread", c.helper, c.text, false),
@@ -121,7 +137,12 @@ TEST_F(Deliveries, AreRefusedIfTheyCannotBeTheData)
     }
     for (const auto &c : markup) {
         EXPECT_FALSE(read(c.kind, c.helper, c.text, false).starts_with("ERROR")) << c.text;
-        const std::string forData = read(c.kind, c.helper, c.text, true);
-        EXPECT_EQ(forData.find("has no rows at the path") != forData.npos, c.isRefused) << c.text << ": " << forData;
+        testing::internal::CaptureStderr();
+        const std::string forData = read(c.kind, c.helper, c.text, true),
+                          notes = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(forData.starts_with("ERROR"), c.says != nullptr) << c.text << ": " << forData;
+        EXPECT_THAT(forData, testing::HasSubstr(c.says ? c.says : "")) << c.text;
+        EXPECT_THAT(notes, testing::HasSubstr(c.note)) << c.text;
+        EXPECT_EQ(notes.find("no row of") != notes.npos, strstr(c.note, "no row of") != nullptr) << notes;
     }
 }

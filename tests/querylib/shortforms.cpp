@@ -301,15 +301,19 @@ TEST_F(ShortForms, MatchRowsInStepWhereverTheirFieldsStand)
             outputs.push_back("unsigned4 id; " + field.substr(3)); // in the other order of bytes
         for (const std::string &output : outputs) {
             const RowFormat kept(output.c_str());
-            TestGraph graph(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='indexread'/>
-                <Activity id='3' kind='nwaymergejoin' in='1,2'/><Activity id='4' kind='project' in='3'/>
-                <Activity id='5' kind='workunitwrite' in='4'/>)");
-            graph.helper(1, [&] { return rtlShowClass(new Word("a", *key, kept)); })
-                .helper(2, [&] { return rtlShowClass(new Word("b", *key, kept)); })
-                .helper(3, [&] { return new MatchAll(kept, "key"); })
-                .helper(4, [&] { return new OnlyId(kept); })
-                .files(package);
-            EXPECT_EQ(graph.run(), matches) << output;
+            const auto matchBy = [&](const char *fields) {
+                TestGraph graph(R"(<Activity id='1' kind='indexread'/><Activity id='2' kind='indexread'/>
+                    <Activity id='3' kind='nwaymergejoin' in='1,2'/><Activity id='4' kind='project' in='3'/>
+                    <Activity id='5' kind='workunitwrite' in='4'/>)");
+                graph.helper(1, [&] { return rtlShowClass(new Word("a", *key, kept)); })
+                    .helper(2, [&] { return rtlShowClass(new Word("b", *key, kept)); })
+                    .helper(3, [&] { return new MatchAll(kept, fields); })
+                    .helper(4, [&] { return new OnlyId(kept); })
+                    .files(package);
+                return graph.run();
+            };
+            EXPECT_EQ(matchBy("key"), matches) << output;
+            EXPECT_THAT(matchBy("id"), testing::HasSubstr("steps by other fields than the join")) << output;
         }
     }
 }
@@ -919,9 +923,9 @@ TEST(ShortFormChecks, ConditionsComeInTheOrderOfTheirFields)
     } taker;
     const RowFormat row("bigunsigned4 a; bigunsigned4 b; bigunsigned4 c");
     Conditions conditions(*static_cast<IOutputMetaData *>(row)->queryTypeInfo());
-    conditions.equals("c", 1).where("b", "5,7").equals("a", 2);
+    conditions.where("c", "1,3").where("b", "5,7").equals("a", 2);
     conditions.handOver(taker);
-    EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1 ");
+    EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1,3 ");
 
     const RowFormat region("string8 code; bigunsigned4 size");
     const std::pair<const char *, const char *> lists[] = {{"AT, DE", "code=AT,DE "}, {" AT ", "code=AT "},
@@ -1052,6 +1056,9 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
          "have to be key fields of the index"},
         {[]() -> IHVundArg * { return rtlShowClass(new SteppedRead("towns", town, "")); },
          "have to be key fields of the index"},
+        {[]() -> IHVundArg * { return rtlShowClass(new CsvRead("towns", ",", 1, position)); }, "at is a position"},
+        {[]() -> IHVundArg * { return rtlShowClass(new XmlRead("towns", "/towns", position)); }, "at is a position"},
+        {[]() -> IHVundArg * { return rtlShowClass(new DiskWrite("towns", position)); }, "at is a position"},
         {[]() -> IHVundArg * { return rtlShowClass(new WithChildren(person, 20, taken)); },
          "Field \"town\" of type dataset{unsigned4 people} cannot be copied from a field of type string20"},
         {[]() -> IHVundArg * { return rtlShowClass(new Lookup(right)); }, ""},
@@ -1065,6 +1072,18 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
         const std::string error = errorOf([&] { Owned<IHVundArg>(one.make())->checkWhenLoaded(); });
         EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.error << "\n" << error;
     }
+}
+
+TEST(ShortFormChecks, PricesAreExactInCents)
+{
+    const auto text = [](int64_t value, unsigned scale) {
+        return errorOf([&] { throwError(0, std::to_string(inCents(RtlDecimal::of(value, scale))).c_str()); });
+    };
+    EXPECT_EQ(text(50, 0), "0: 5000");
+    EXPECT_EQ(text(505, 1), "0: 5050");
+    EXPECT_EQ(text(-50000, 3), "0: -5000");
+    EXPECT_EQ(text(12345, 3), "1409: 12.345 is not a price with two digits after the point");
+    EXPECT_EQ(text(INT64_MAX, 0), "1409: 9223372036854775807 is not a price with two digits after the point");
 }
 
 TEST(ShortFormChecks, RefuseTotalsThatLoseWhatTheySum)

@@ -9,6 +9,7 @@ TEST(Layout, TextIsReadAndMadeCanonical)
         {"set< string3 >tags;dataset{ real8 x;\n real8 y; } points",
          "set<string3> tags; dataset{real8 x; real8 y} points"},
         {"udecimal5_0 a.b; decimal32_32 _c-1", "udecimal5_0 a.b; decimal32_32 _c-1"},
+        {"unsigned4 größe;string 年", "unsigned4 größe; string 年"},
     };
     for (auto &[text, canonical] : cases) {
         Owned<IOutputMetaData> meta(createRecordMeta(text));

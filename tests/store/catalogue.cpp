@@ -288,7 +288,8 @@ TEST_F(Catalogue, WhatLiesBesideTheStoreMayBelongToOthers)
     if (queryPostgres())
         GTEST_SKIP() << "it knows all nodes that share it";
     EXPECT_TRUE(isInOwnFolder((directory + "/build/libhello.so").c_str())); // of the project with this store and data
-    setBaseDirectory((directory + "/copy/data").c_str(), 0);
+    config->setAttribute("@storeDirectory", (directory + "/store").c_str());
+    config->writeText("Directories/@data", (directory + "/copy/data").c_str());
     EXPECT_TRUE(isInOwnFolder((directory + "/copy/data/a").c_str()));
     EXPECT_FALSE(isInOwnFolder((directory + "/original/data/a").c_str()));
 }

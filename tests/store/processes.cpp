@@ -195,31 +195,23 @@ TEST_F(StoreProcesses, NothingIsLostWhileProcessesCompeteAndDie)
     EXPECT_TRUE(connectTo("CountLock", createAndWrite));
 }
 
-TEST_F(StoreProcesses, UpdatesLoseNothingOfEachOtherNorOfThoseWhoLock)
+TEST_F(StoreProcesses, UpdatesLoseNothingOfEachOther)
 {
     constexpr int rounds = 60;
     // Both counts move together, and each round leaves an entry of its own.
     auto count = [](OtherProcess &) {
-        for (int i = 0; i < rounds; ++i) {
-            if (i % 4 == 0) {
-                Owned<IRemoteConnection> value = connectTo("Count", createAndWrite, WAIT_FOREVER);
-                value->queryTree()->writeInt("@locked", value->queryTree()->readInt("@locked") + 1);
-                sleepMs(2); // in which others would like to write
-                value->commit();
-            }
+        for (int i = 0; i < rounds; ++i)
             updateStore({"Count", "Other"}, [](StoreTrees &trees, StoreWrites &more) {
                 const int next = trees[0]->readInt("@n") + 1;
                 trees[0]->writeInt("@n", next);
                 trees[1]->writeInt("@n", -next);
                 more.add("Round/r" + std::to_string(next), *trees[0], 0);
             });
-        }
     };
     letCompete(count);
     ASSERT_TRUE(connectStore());
     EXPECT_GE(readCount(), 3 * rounds);
     EXPECT_EQ(connectTo("Other", StoreModeNone)->queryTree()->readInt("@n"), -readCount());
-    EXPECT_GE(connectTo("Count", StoreModeNone)->queryTree()->readInt("@locked"), 3 * rounds / 4);
     StringArray left;
     getStoreBackend()->list("Round", left);
     EXPECT_EQ(int(left.length()), readCount());

@@ -42,17 +42,15 @@ class StoreTest : public testing::Test
 protected:
     explicit StoreTest(const char *moreOptions = "")
     {
-        std::string yaml = "version: \"1.0\"\nquirn:\n  name: mycluster\n";
+        std::string yaml = "quirn:\n  name: mycluster\n  Directories:\n    data: " + directory +
+                           "/data\n    store: " + directory + "/store\n";
         if (PrivatePostgres *server = queryPostgres()) {
             PostgresDb(server->settings().c_str()).execute("DROP SCHEMA IF EXISTS quirn CASCADE");
             yaml += "  expert:\n    storeBackend: postgres\n  storeDatabase: " + server->settings() + "\n";
-        } else {
-            yaml += "  storeDirectory: " + directory + "/store\n";
         }
         yaml += moreOptions;
         const char *argv[] = {"test", nullptr};
         config.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
-        setBaseDirectory((directory + "/data").c_str(), 0);
     }
     ~StoreTest() override
     {

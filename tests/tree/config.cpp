@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sys/stat.h>
 
 namespace {
 
@@ -107,28 +106,31 @@ TEST_F(Configuration, ErrorsNameTheSource)
 
 TEST_F(Configuration, Directories)
 {
-    auto directories = fromXML("<Directories query='/q/{component}/{instance}' temp=''/>");
-    StringBuffer out;
-    EXPECT_TRUE(getConfigurationDirectory(directories.get(), "query", "quirn", "one", out));
-    EXPECT_STREQ(out.text(), "/q/quirn/one");
-    EXPECT_FALSE(getConfigurationDirectory(directories.get(), "temp", "quirn", "one", out));
-    EXPECT_FALSE(getConfigurationDirectory(nullptr, "query", "quirn", "one", out));
+    const std::string here = std::filesystem::current_path();
+    const auto load = [](const char *yaml) {
+        Owned<IPropertyTree>(loadConfiguration(yaml, nullptr, "quirn", nullptr, nullptr));
+    };
+    const auto list = [] {
+        return getDataDirectory(0) + " " + getDataDirectory(1) + " " + getStoreDirectory() + " " + getQueryDirectory() +
+               " " + getSpillDirectory();
+    };
+    EXPECT_EQ(list(), here + "/data " + here + "/data2 " + here + "/store " + here + "/queries " + here + "/spill");
+    load("quirn:\n  queryDir: var/queries\n  name: one\n  Directories: {data: '/disk/{component}/{instance}/'}\n");
+    EXPECT_EQ(list(),
+              "/disk/quirn/one " + here + "/data2 " + here + "/store " + here + "/var/queries " + here + "/var/spill");
+    load("quirn:\n  queryDir: var/queries\n  storeDirectory: /first\n  Environment:\n    Software:\n"
+         "      Directories: {data2: /b, store: /second, query: /q, spill: /s, temp: /t}\n");
+    EXPECT_EQ(list(), here + "/data /b /first /q /s");
+    EXPECT_EQ(getTempDirectory(), "/t");
+}
 
-    const char *before = queryBaseDirectory(1);
-    EXPECT_EQ(before, (std::filesystem::current_path() / "data2").string());
-    setBaseDirectory("/elsewhere", 1);
-    EXPECT_STREQ(queryBaseDirectory(1), "/elsewhere");
-    EXPECT_EQ(std::string(before).substr(std::string(before).size() - 5), "data2"); // still readable
-
+TEST_F(Configuration, TheTemporaryDirectoryIsPrivate)
+{
     setenv("TMPDIR", folder.c_str(), 1);
-    std::string own = folder + "/quirn-" + std::to_string(geteuid());
-    StringBuffer spill;
-    EXPECT_EQ(getSpillFilePath(spill, "quirn").text(), own + "/spill");
-    struct stat found;
-    ASSERT_EQ(stat(spill.text(), &found), 0);
-    EXPECT_EQ(found.st_mode & 0777, 0700u);
-    std::filesystem::create_symlink("/tmp", own + "/temp");
-    StringBuffer temp;
-    EXPECT_NE(errorOf([&] { getTempFilePath(temp, "quirn"); }), ""); // someone else's link
+    const std::string own = folder + "/" + std::filesystem::path(getTempDirectory()).filename().string();
+    EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms(0700));
+    std::filesystem::remove(own);
+    std::filesystem::create_symlink("/tmp", own);
+    EXPECT_NE(errorOf([&] { getTempDirectory(); }), ""); // someone else's link
     unsetenv("TMPDIR");
 }

@@ -341,9 +341,7 @@ TEST_F(Replies, ASilentServerHoldsFewThreads)
     std::atomic<unsigned> ended{0};
     std::vector<std::thread> threads;
     for (unsigned i = 0; i < all; ++i)
-        threads.emplace_back([&] {
-            ended += codeOf([&] { sendRow(5, "more"); }) == 3041;
-        });
+        threads.emplace_back([&] { ended += codeOf([&] { sendRow(5, "more"); }) == 3041; });
     ElapsedTimer timer;
     while (ended < all - mostHeld && timer.elapsedMs() < udpDataSendTimeout)
         usleep(1000);
@@ -453,7 +451,7 @@ TEST_F(Replies, ComeAgainAfterAnythingThatTheirSenderHasNotSentThere)
 
     while (sender->isQueued(7, server)) // else it comes twice
         usleep(1000);
-    head.address(head.session, server);
+    head.receiver = server;
     asAgent.send(head, "\4\0\0\0lost", 8, server, dataPort);
     EXPECT_EQ(firstRow(*collator), "lost"); // now the receiver knows of parts that were never sent
     const std::string row = makeRow(3, 50000);
@@ -466,7 +464,8 @@ TEST_F(Replies, ComeAgainAfterAnythingThatTheirSenderHasNotSentThere)
     DatagramHead later;
     later.kind = DatagramKind::permit;
     later.node = server;
-    later.address(createSession() + (uint64_t(1) << 40), agent);
+    later.receiver = agent;
+    later.session = createSession() + (1 << 18);
     asServer.send(later, &permit, sizeof(permit), agent, permitPort);
     sendRow(5, row);
     EXPECT_TRUE(firstRow(*collator) == row);
@@ -545,7 +544,8 @@ TEST_F(Replies, MayComeInLongerDatagramsThanThisNodeSends)
     Forger other(agent);
     DatagramHead head;
     head.node = agent;
-    head.address(createSession(), server);
+    head.receiver = server;
+    head.session = createSession();
     head.ruid = 5;
     head.parts = 2;
     head.headerLength = 64;

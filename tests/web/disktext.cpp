@@ -1,6 +1,7 @@
 #include "platform/web/disktext.h"
 #include "tests/kit/directory.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -60,6 +61,17 @@ TEST_F(DiskTexts, StayAsTheyWereWhenOthersEnd)
         text->read(from, length, found);
         EXPECT_TRUE(expected.substr(from, length) == found.text());
     }
+}
+
+TEST(DiskText, ItsFolderIsMadeAgain)
+{
+    const TestDirectory directory;
+    DiskText::setSpace(directory.path.c_str(), 100);
+    DiskText text(1);
+    EXPECT_TRUE(text.reserve(1));
+    std::filesystem::remove(directory.path); // as an administrator may do
+    EXPECT_TRUE(text.reserve(2));
+    DiskText::setSpace("", 0);
 }
 
 } // namespace

@@ -340,6 +340,9 @@ protected:
             if (size)
                 return builder.finish(size);
         }
+        if (check.countShortLines())
+            fprintf(stderr, "Note: %u lines of %s have fewer columns than there are fields\n", check.countShortLines(),
+                    RtlText(readHelper.getFileName()).get());
         isEnd = true;
         return nullptr;
     }
@@ -378,6 +381,7 @@ public:
         fileoffset = startOffset;
         lastMatch.set(&entry);
     }
+    void foundRow(const IPropertyTree &row) override { check.noteRow(row, checkedFormat); }
     void foundPlace() override { check.notePlace(); }
     uint64_t getFilePosition(const void *) override { return streamReader->makeFilePosition(fileoffset); }
     uint64_t getLocalFilePosition(const void *) override { return streamReader->makeFilePositionLocal(fileoffset); }
@@ -391,7 +395,9 @@ protected:
         REQUIRE(streamReader);
         rowTransformer.set(readHelper.queryTransformer());
         IOutputMetaData *const meta = readHelper.queryOutputMeta();
-        format = rowTransformer.get() == queryXmlTransformer(meta) ? meta : nullptr;
+        const bool isChecked =
+            ctx->queryOptions().refusesBrokenFiles && rowTransformer.get() == queryXmlTransformer(meta);
+        checkedFormat = isChecked ? meta : nullptr;
         const RtlText path(readHelper.getIteratorPath());
         const unsigned flags = readHelper.getFlags();
         xmlParser.take(createMarkupPartsParse(*streamReader, getKind() == VAKjsonread, path.get(), *this,
@@ -403,7 +409,6 @@ protected:
         while (xmlParser->next()) {
             if (!lastMatch)
                 continue;
-            check.noteRow(*lastMatch, format);
             RtlDynamicRowBuilder builder(rowAllocator.get());
             const size32_t size = namingLine(*streamReader, fileoffset,
                                              [&] { return rowTransformer->transform(builder, lastMatch.get(), this); });
@@ -411,13 +416,15 @@ protected:
             if (size)
                 return builder.finish(size);
         }
+        const RtlText file(readHelper.getFileName()), path(readHelper.getIteratorPath());
         if (ctx->queryOptions().refusesBrokenFiles && check.isOther() && !(readHelper.getFlags() & VDRxmlnoroot))
             throwErrorf(MSGAUD_user, errorBadText,
                         "%s has no rows at the path %s. It may be an error message, or not have been delivered whole",
-                        RtlText(readHelper.getFileName()).get(), RtlText(readHelper.getIteratorPath()).get());
+                        file.get(), path.get());
         if (runOnce && check.hasNoRows()) // the user would only see that no rows were written
-            fprintf(stderr, "Note: %s has nothing at the path %s\n", RtlText(readHelper.getFileName()).get(),
-                    RtlText(readHelper.getIteratorPath()).get());
+            fprintf(stderr, "Note: %s has nothing at the path %s\n", file.get(), path.get());
+        for (const std::string &field : check.checkFields(file.get()))
+            fprintf(stderr, "Note: no row of %s has %s\n", file.get(), field.c_str());
         isEnd = true;
         return nullptr;
     }
@@ -428,9 +435,9 @@ private:
     Owned<IXMLParse> xmlParser;
     Linked<IColumnProvider> lastMatch;
     IDirectStreamReader *streamReader = nullptr;
-    offset_t fileoffset = 0; // position of the last match
-    MarkupCheck check;       // of all runs
-    IOutputMetaData *format = nullptr; // null: the query has own code that makes the rows
+    offset_t fileoffset = 0;                  // position of the last match
+    MarkupCheck check;                        // of all runs
+    IOutputMetaData *checkedFormat = nullptr; // null: the file need not have all fields
 };
 
 // ---- The factory -------------------------------------------------------------------------------------------------

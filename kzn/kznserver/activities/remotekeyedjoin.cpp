@@ -201,8 +201,6 @@ void RemoteKeyedJoin::doStart(unsigned parentExtractSize, const byte *parentExtr
     RemoteLookups::doStart(parentExtractSize, parentExtract, paused);
     findDataFile();
     keys.onStart(parentExtractSize, parentExtract);
-    if (lookup.hasSeveralKeys() && areFileRangesRead)
-        keys.useFileRanges();
     if (records)
         records->onStart(parentExtractSize, parentExtract);
     const QueryOptions &options = ctx->queryOptions();
@@ -258,7 +256,7 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
     quirnmem::OwnedRow left(takenRow);
     const uint64_t token = groups.queryNextToken();
     lookup.find(left.get(), token);
-    if (keys.usesFileRanges())
+    if (lookup.hasSeveralKeys())
         lookup.joinFiles(); // so that agents are asked once about the row, not once for each file
     unsigned pending = 0;
     for (const KeyedLookup::Part &part : lookup.parts)
@@ -270,9 +268,12 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
     } else if (groups.add(std::move(left), pending, lookup.matches, lookup.found.candidates) && !pending) {
         wake(keys);
     }
-    for (const KeyedLookup::Part &part : lookup.parts)
-        lookup.queryInput().writeEntry(keys, part.partNo, part.subFile, token, lookup.queryInput().isFixedSize(),
-                                       part.numFiles);
+    const SentRow &input = lookup.queryInput();
+    for (const KeyedLookup::Part &part : lookup.parts) {
+        REQUIRE(part.subFile + part.numFiles - 1 <= UINT16_MAX);
+        input.writeEntry(keys, part.partNo, part.subFile, KeyedJoinQuestion{uint16_t(part.numFiles), token},
+                         input.isFixedSize());
+    }
 }
 
 void RemoteKeyedJoin::processEOG()

@@ -30,12 +30,11 @@ public:
     /// left out.
     template <class Head>
     void writeEntry(CRemoteResultAdaptor &requests, unsigned partNo, unsigned subFile, const Head &head,
-                    bool isLengthKnown = false, unsigned numFiles = 1) const
+                    bool isLengthKnown = false) const
     {
         REQUIRE(!isLengthKnown || size == meta.getFixedSize());
         const SentBytes row(meta, bytes.toByteArray(), size);
-        isLengthKnown ? requests.ask(partNo, subFile, {head, row}, numFiles)
-                      : requests.ask(partNo, subFile, {head, size, row}, numFiles);
+        isLengthKnown ? requests.ask(partNo, subFile, {head, row}) : requests.ask(partNo, subFile, {head, size, row});
     }
     bool isFixedSize() const { return meta.isFixedSize(); }
 
