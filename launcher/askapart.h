@@ -43,8 +43,7 @@ template <class Load> std::string findFailureApart(Load load)
             return sound;
         } catch (...) {
             const Owned<IException> failure(takeCaught());
-            StringBuffer reason;
-            return failure->errorMessage(reason).text();
+            return messageOf(*failure);
         }
     };
     std::string answer = askApart(ask);

@@ -118,8 +118,7 @@ private:
             steps.emplace_back(DataProgram(library));
         } catch (IException *e) {
             Owned<IException> failure(e);
-            StringBuffer reason;
-            mistakes.push_back(library + ": " + e->errorMessage(reason).text());
+            mistakes.push_back(library + ": " + messageOf(*e));
             unloadable.push_back(library);
         }
     }

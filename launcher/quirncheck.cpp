@@ -38,8 +38,7 @@ int main(int argc, char **argv)
             showsSteps ? showSteps(argv[i]) : checkLibrary(argv[i]);
         } catch (...) {
             const Owned<IException> failure(takeCaught());
-            StringBuffer message;
-            fprintf(stderr, "%s\n", failure->errorMessage(message).text());
+            fprintf(stderr, "%s\n", messageOf(*failure).c_str());
             failures++;
         }
     }

@@ -130,8 +130,7 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
             sound.push_back({library, queryId});
         } catch (IException *e) {
             Owned<IException> failure(e);
-            StringBuffer reason;
-            fprintf(stderr, "Not published: %s%s\n", e->errorMessage(reason).text(),
+            fprintf(stderr, "Not published: %s%s\n", messageOf(*e).c_str(),
                     isServed(queryId, querySet, nodes) ? ". The old version is still served" : "");
         }
     }

@@ -180,8 +180,7 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read
         const Owned<IException> failure(takeCaught());
-        StringBuffer message;
-        fprintf(stderr, "%s\n", failure->errorMessage(message).text());
+        fprintf(stderr, "%s\n", messageOf(*failure).c_str());
     }
     clientShutdownWorkUnit();
     closedownClientProcess();

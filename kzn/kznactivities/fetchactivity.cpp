@@ -63,10 +63,9 @@ offset_t FetchActivity::seek(uint64_t position)
 void FetchActivity::failRecord(const IException &failure, uint64_t position) const
 {
     const IResolvedFile *resolved = varFileInfo ? varFileInfo.get() : factory.queryDataFile();
-    StringBuffer reason;
     throwErrorf(failure.errorCode(), "%s %u cannot read the record at position %llu of %s: %s",
                 getActivityText(factory.getKind()), queryId(), (unsigned long long)position,
-                resolved ? resolved->queryFileName() : "its file", failure.errorMessage(reason).text());
+                resolved ? resolved->queryFileName() : "its file", messageOf(failure).c_str());
 }
 
 const byte *FetchActivity::readRecord(uint64_t position)

@@ -21,8 +21,7 @@ public:
             openFiles(node);
         } catch (IException *e) {
             Owned<IException> failure(e);
-            StringBuffer message;
-            logOperatorError("SUSPENDED QUERY File error = %s", e->errorMessage(message).text());
+            logOperatorError("SUSPENDED QUERY File error = %s", messageOf(*e).c_str());
         }
     }
     IQuirnAgentActivity *createActivity(AgentContextLogger &, IQuirnQueryPacket *) const override

@@ -64,8 +64,7 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         if (e->errorAudience() == MSGAUD_operator) {
             logException(e, "Exception thrown in query - cleaning up");
         } else {
-            StringBuffer message;
-            CTXLOG("Exception thrown in query - cleaning up: %d: %s", e->errorCode(), e->errorMessage(message).text());
+            CTXLOG("Exception thrown in query - cleaning up: %d: %s", e->errorCode(), messageOf(*e).c_str());
         }
         cleanUp();
         throw;

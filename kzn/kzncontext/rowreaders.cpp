@@ -156,8 +156,7 @@ private:
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             logctx.logOperatorException(failure.get(), nullptr, 0, "Exception caught in RawDataReader::nextBlock");
-            StringBuffer message;
-            throwError(MSGAUD_programmer, failure->errorCode(), failure->errorMessage(message).text());
+            throwError(MSGAUD_programmer, failure->errorCode(), messageOf(*failure).c_str());
         }
     }
     bool askClient(MemoryBuffer &block)
@@ -198,8 +197,7 @@ public:
             Owned<IException> failure(e);
             if (e->errorCode() != errorBadText)
                 throw failure.detach();
-            StringBuffer message;
-            throwErrorf(MSGAUD_user, errorDataValue, "%s: %s", datasetName.get(), e->errorMessage(message).text());
+            throwErrorf(MSGAUD_user, errorDataValue, "%s: %s", datasetName.get(), messageOf(*e).c_str());
         }
     }
 

@@ -47,8 +47,7 @@ template <class Update> void CQuirnServerContext::updateResults(unsigned sequenc
         wu->commit();
     } catch (...) {
         Owned<IException> failure(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
-        StringBuffer message;
-        CTXLOG("Error trying to update pilk: %s", failure->errorMessage(message).text());
+        CTXLOG("Error trying to update pilk: %s", messageOf(*failure).c_str());
         if (int(sequence) == ResultSequencePersist)
             throw failure.detach();
         noteLostUpdate(failure.get());

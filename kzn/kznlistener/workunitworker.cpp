@@ -210,9 +210,8 @@ void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory 
 
 void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *e, const ContextLogger &logctx)
 {
-    StringBuffer message;
     logOpenly(logctx, "FAILED: %s", wuid.get());
-    logctx.CTXLOG("EXCEPTION: %s", e->errorMessage(message).text());
+    logctx.CTXLOG("EXCEPTION: %s", messageOf(*e).c_str());
     if (!workunit || workunit->getState() == WUStateFailed || workunit->getState() == WUStateAborted)
         return; // the run has reported everything
     try {
@@ -221,8 +220,7 @@ void QuirnWorkUnitWorker::reportException(IConstWorkUnit *workunit, IException *
         changed->setState(workunit->isAborting() ? WUStateAborted : WUStateFailed);
     } catch (IException *lost) { // the store is gone, and the log says so
         Owned<IException> failure(lost);
-        StringBuffer reason;
-        logctx.CTXLOG("Could not record the failure: %s", lost->errorMessage(reason).text());
+        logctx.CTXLOG("Could not record the failure: %s", messageOf(*lost).c_str());
     }
 }
 

@@ -60,9 +60,8 @@ bool PilkLink::connect(unsigned timeoutMs)
             Owned<IException> failure(takeCaught());
             status.reset();
             closedownClientProcess();
-            StringBuffer message;
             logMessage(MCdebug, errorPilk, "Error trying to connect to pilk %s: %s", fileNameServicePilk.text(),
-                       failure->errorMessage(message).text());
+                       messageOf(*failure).c_str());
             return false;
         }
     }

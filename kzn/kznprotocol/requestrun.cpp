@@ -384,7 +384,7 @@ bool RequestRun::mayCommand() const
 
 void RequestRun::identify()
 {
-    connection.noteQuery(request.name.text());
+    connection.beforeRun(request.name.text());
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);

@@ -31,9 +31,9 @@ struct ClientConnection
     IZorvProtocolListener &listener;
     IZorvNativeProtocolMsgSink &sink;
     const ProtocolSettings &settings;
-    IActiveQueryLimiterFactory *limiterFactory;       // null: no limit
-    SafeSocket *client;                               // null: standard output gets the answer
-    std::function<void(const char *query)> noteQuery; // called before it runs
+    IActiveQueryLimiterFactory *limiterFactory; // null: no limit
+    SafeSocket *client;                         // null: standard output gets the answer
+    std::function<void(const char *query)> beforeRun;
 };
 
 /// One request, from its text to its last log line.

@@ -42,9 +42,8 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this, &room = served->requestRoom()](bool isWaiting) {
-        listener.noteWaiting(isWaiting, room.queryHeld());
-    });
+    served->keepUnsent(
+        [this, &room = served->requestRoom()](bool isWaiting) { listener.noteWaiting(isWaiting, room.queryHeld()); });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -110,12 +109,12 @@ bool QuirnSocketWorker::stop()
     return true;
 }
 
-void QuirnSocketWorker::noteQuery(const char *name)
+void QuirnSocketWorker::beforeRun(const char *query)
 {
     LockScope block(clientCrit);
-    queryName.clear();
-    queryName.append(name);
-    queryStart = startNs;
+    latestQuery.clear();
+    latestQuery.append(query);
+    latestStart = startNs;
     if (client)
         client->setAbandoned(false);
 }
@@ -126,7 +125,7 @@ void QuirnSocketWorker::lookForClient(unsigned ms, bool arePlacesMissing)
     Linked<SafeSocket> watched;
     {
         LockScope block(clientCrit);
-        if (!client || nsTick() - queryStart < ms * 1000000ull)
+        if (!client || nsTick() - latestStart < ms * 1000000ull)
             return;
         watched.set(client);
     }
@@ -144,9 +143,9 @@ void QuirnSocketWorker::lookForClient(unsigned ms, bool arePlacesMissing)
 void QuirnSocketWorker::logQuery()
 {
     LockScope block(clientCrit);
-    if (client && queryStart)
-        logOperatorWarning("Shutdown is waiting for query %s, which started %u s ago", queryName.text(),
-                           unsigned((nsTick() - queryStart) / 1000000000));
+    if (client && latestStart)
+        logOperatorWarning("Shutdown is waiting for query %s, which started %u s ago", latestQuery.text(),
+                           unsigned((nsTick() - latestStart) / 1000000000));
 }
 
 // ---- Requests --------------------------------------------------------------------------------------------------
@@ -158,7 +157,7 @@ ClientConnection QuirnSocketWorker::connectionOf(SafeSocket *client)
             listener.settings,
             listener.limiterFactory.get(),
             client,
-            [this](const char *query) { noteQuery(query); }};
+            [this](const char *query) { beforeRun(query); }};
 }
 
 void QuirnSocketWorker::runOnce(const char *text)

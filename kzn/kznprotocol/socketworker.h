@@ -42,13 +42,14 @@ private:
     Arrival pause();
     Arrival readRequest(SafeSocket &client, StringBuffer &text, RequestRun::Source &source);
     ClientConnection connectionOf(SafeSocket *client);
-    void noteQuery(const char *name);
+    void beforeRun(const char *query);
 
     ProtocolSocketListener &listener; // outlives its workers
     std::unique_ptr<ClientSession> session;
 
     CriticalSection clientCrit;
     SafeSocket *client GUARDED_BY(clientCrit) = nullptr;
-    StringBuffer queryName GUARDED_BY(clientCrit);  // of the latest request
-    uint64_t queryStart GUARDED_BY(clientCrit) = 0; // ns tick
+    // These are of the latest request, which may have ended
+    StringBuffer latestQuery GUARDED_BY(clientCrit);
+    uint64_t latestStart GUARDED_BY(clientCrit) = 0; // ns tick
 };

@@ -313,8 +313,7 @@ IHVundArg *createFirstHelper(HelperFactory create, unsigned activityId, VundActi
             checkCountFormat(helper->queryOutputMeta());
     } catch (IException *e) {
         const Owned<IException> refused(e);
-        StringBuffer reason;
-        throwErrorf(e->errorAudience(), e->errorCode(), "Activity %u: %s", activityId, e->errorMessage(reason).text());
+        throwErrorf(e->errorAudience(), e->errorCode(), "Activity %u: %s", activityId, messageOf(*e).c_str());
     }
     if (!helper || !helperServesKind(*helper, kind))
         rtlThrowWrongHelper(activityId, kind);

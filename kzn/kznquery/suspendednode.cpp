@@ -19,8 +19,7 @@ public:
             findFiles(node.tree);
         } catch (IException *e) {
             Owned<IException> failure(e);
-            StringBuffer message;
-            logOperatorError("SUSPENDED QUERY File error = %s", e->errorMessage(message).text());
+            logOperatorError("SUSPENDED QUERY File error = %s", messageOf(*e).c_str());
         }
     }
 

@@ -280,10 +280,9 @@ void CQuirnServerActivity::stop()
             dependencies[i].activity->stopSink(dependencies[i].sourceIdx);
         } catch (...) {
             const Owned<IException> dropped(takeCaught());
-            StringBuffer message;
             if (mayLogStartStopError(ctx))
-                CTXLOG("Unexpected exception %s caught from stopSink(%u) in activity %u",
-                       dropped->errorMessage(message).text(), i, activityId);
+                CTXLOG("Unexpected exception %s caught from stopSink(%u) in activity %u", messageOf(*dropped).c_str(),
+                       i, activityId);
         }
     }
     constexpr unsigned deeperThanStarts = 2;
@@ -300,9 +299,7 @@ void CQuirnServerActivity::safeStop(IEngineRowStream *stream)
     } catch (...) {
         Owned<IException> dropped(takeCaught());
         if (mayLogStartStopError(ctx)) {
-            StringBuffer message;
-            CTXLOG("Unexpected exception %s caught from stop in activity %u", dropped->errorMessage(message).text(),
-                   activityId);
+            CTXLOG("Unexpected exception %s caught from stop in activity %u", messageOf(*dropped).c_str(), activityId);
         }
     }
 }
@@ -563,9 +560,7 @@ IException *CQuirnServerActivity::makeWrappedException(IException *taken) const
     if (dynamic_cast<InterruptedSemaphoreException *>(taken)) // nobody wants the result any more
         return taken;
     VundActivityKind kind = getKind();
-    StringBuffer message;
-    CTXLOG("makeWrappedException - %s (in %s %u)", taken->errorMessage(message).text(), getActivityText(kind),
-           activityId);
+    CTXLOG("makeWrappedException - %s (in %s %u)", messageOf(*taken).c_str(), getActivityText(kind), activityId);
     using Wrapped = CWrappedException<IException>;
     using WrappedPassing = CWrappedException<IPassingFailure>;
     if (Wrapped::isOne(taken) || WrappedPassing::isOne(taken) || dynamic_cast<IUserException *>(taken))

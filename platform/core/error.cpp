@@ -99,6 +99,12 @@ void throwOutOfMemory(uint64_t bytes)
     throw e;
 }
 
+std::string messageOf(const IException &failure)
+{
+    StringBuffer text;
+    return failure.errorMessage(text).text();
+}
+
 StringBuffer &describeError(const IException *e, StringBuffer &out)
 {
     return e->errorMessage(out.append(e->errorCode()).append(": "));

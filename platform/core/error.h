@@ -82,6 +82,7 @@ enum CoreError : int
     __attribute__((format(printf, 3, 4)));
 [[noreturn]] void throwOutOfMemory(uint64_t bytes);
 
+std::string messageOf(const IException &failure);
 /// Appends "code: message".
 StringBuffer &describeError(const IException *e, StringBuffer &out);
 

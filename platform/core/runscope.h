@@ -25,7 +25,11 @@ extern constinit thread_local unsigned stepsUntilCheck // of all loops together
 class RunScope
 {
 public:
-    explicit RunScope(IRunCheck *check) : outer(std::exchange(currentRun, check)) {}
+    explicit RunScope(IRunCheck *check) : outer(std::exchange(currentRun, check))
+    {
+        if (!outer)
+            stepsUntilCheck = 16; // the steps of this run may be slow
+    }
     ~RunScope() { currentRun = outer; }
     RunScope(const RunScope &) = delete;
     RunScope &operator=(const RunScope &) = delete;
@@ -43,8 +47,8 @@ inline void checkRun()
 void checkRunAfterSteps();
 
 /// Does the same for short steps that can be repeated any number of times: each row, candidate or byte that a loop may
-/// skip without returning one. Only every 256th step asks the run, so each step may take a millisecond or two. Calls of
-/// an activity for a row already count as steps, so a loop around them does not need its own.
+/// skip without returning one. Only every 256th step asks the run, or each one if they take long. Calls of an activity
+/// for a row already count as steps, so a loop around them does not need its own.
 inline void checkStep()
 {
     if (!--stepsUntilCheck)

@@ -67,11 +67,16 @@ class QuerySteps
                                   !std::ranges::count(std::bit_cast<Bytes<F>>(std::bit_cast<F>(Bytes<F>{})), 1)>;
     };
 
-    // These templates come first, because clang has to know them before the functions that call them. `set` is for an
-    // attribute of the element `id`. 0 is the latest element without an id.
-    constexpr void set(unsigned id, std::string_view name, const auto &...value) { describe(0, id, name, value...); }
-    /// Without a line, this is an attribute. With a line, it is XML for an element, and `name` is where it belongs.
-    constexpr void describe(unsigned line, unsigned id, const auto &name, const auto &...value)
+    // These templates come first, because clang has to know them before the functions that call them.
+    /// Adds an element from its XML. `place` is where it belongs.
+    constexpr void add(unsigned line, unsigned id, const auto &place, std::string_view xml)
+    {
+        writeRecord(line, id, place, xml);
+    }
+    /// Sets an attribute of the element `id`. 0 is the latest element without an id.
+    constexpr void set(unsigned id, std::string_view name, const auto &...value) { writeRecord(0, id, name, value...); }
+    /// Line 0 stands for an attribute.
+    constexpr void writeRecord(unsigned line, unsigned id, const auto &name, const auto &...value)
     {
         const auto add = [this](const auto &...parts) { (write(parts), ..., text.push_back('\0')); };
         add(line);
@@ -171,7 +176,7 @@ public:
         set(0, "interfaceHash", interfaceHash);
     }
     /// Adds what has no function here, such as a Workflow.
-    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE()) { describe(line, 0, "Query", xml); }
+    constexpr void element(std::string_view xml, unsigned line = __builtin_LINE()) { add(line, 0, "Query", xml); }
 
     template <class F> constexpr Step add(F make, unsigned line) // for STEPS
     {
@@ -221,7 +226,7 @@ private:
     {
         helpers.push_back({});
         const auto id = unsigned(helpers.size() - 1);
-        describe(line, id, group, xml);
+        add(line, id, group, xml);
         set(id, "id", id);
         return id;
     }

@@ -1,5 +1,6 @@
 #include "platform/runtime/rawrows.h"
 #include "platform/core/error.h"
+#include "platform/runtime/basics.h"
 #include "platform/runtime/recordmeta.h"
 
 #include <vector>

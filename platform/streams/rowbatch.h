@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/keptfailure.h"
+#include "platform/core/runscope.h"
 #include "platform/core/sort.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/meta.h"
@@ -169,8 +170,13 @@ public:
     void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
     /// Returns whether the rows since the last `fill` are large, or own many others. A source has to ask this after
-    /// each row that it adds. If the batch is full, it has to return, even if more rows are wanted.
-    bool isFull() const { return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes; }
+    /// each row that it adds, and each row is a step of the run. If the batch is full, it has to return, even if more
+    /// rows are wanted.
+    bool isFull() const
+    {
+        checkStep();
+        return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes;
+    }
     /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
     {
@@ -201,8 +207,12 @@ public:
     /// Calls `look` with each row. The rows stay in the batch.
     template <class Look> void forEach(Look look)
     {
-        written.forEach(look);
-        std::for_each(rows.begin(), rows.end(), look);
+        const auto step = [&](const void *row) {
+            checkStep();
+            look(row);
+        };
+        written.forEach(step);
+        std::for_each(rows.begin(), rows.end(), step);
     }
     unsigned countRows() const { return unsigned(rows.length()) + written.countRows(); }
     bool hasEnd() const { return isEnded; }
@@ -212,9 +222,13 @@ public:
     /// exception is the failure after them.
     template <class Accept> void keepOnly(Accept accept)
     {
+        const auto step = [&](const void *row) {
+            checkStep();
+            return accept(row);
+        };
         try {
-            written.keepOnly(accept);
-            rows.keepOnly(accept);
+            written.keepOnly(step);
+            rows.keepOnly(step);
         } catch (...) {
             isEnded = false;
             failure.clear(); // it would have come later

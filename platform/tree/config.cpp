@@ -331,8 +331,7 @@ IPropertyTree *readLegacyFile(const char *path)
         return createPTreeFromXMLFile(path, configurationFlags);
     } catch (IException *e) {
         Owned<IException> failure(e);
-        StringBuffer reason;
-        fail(path, e->errorMessage(reason).text());
+        fail(path, messageOf(*e).c_str());
     }
 }
 

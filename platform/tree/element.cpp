@@ -50,50 +50,20 @@ unsigned hashName(std::string_view name, bool ignoreCase)
     return unsigned(hash);
 }
 
-SharedCount localElements, atomElements; // how many elements exist
-
-/// How many more elements a thread has created than destroyed since it last updated the counts. The tree of a request
-/// is created and destroyed, so most changes cancel out.
-struct Untold
-{
-    int local, atom;
-    int most; // 0 before the first element and after the end of the thread
-
-    void tell()
-    {
-        localElements += uint64_t(int64_t(std::exchange(local, 0)));
-        atomElements += uint64_t(int64_t(std::exchange(atom, 0)));
-    }
-};
-constinit thread_local Untold untold __attribute__((tls_model("initial-exec"))) = {};
-
-struct ThreadEnd
-{
-    void watch() {} // the first call on a thread creates the object
-    ~ThreadEnd()
-    {
-        hasEnded = true;
-        untold.most = 0;
-        untold.tell();
-    }
-    bool hasEnded = false;
-};
-thread_local ThreadEnd threadEnd;
-
-[[gnu::noinline]] void tellOthers()
-{
-    threadEnd.watch();
-    untold.tell();
-    if (!threadEnd.hasEnded)
-        untold.most = 100;
-}
+/// How many elements exist. The log shows it once, so it does not matter if threads that share a core lose a change.
+ByCore<OwnCount> localElements, atomElements;
 
 void countElement(unsigned flags, int change)
 {
-    int &mine = flags & ipt_lowmem ? untold.atom : untold.local;
-    mine += change;
-    if (__builtin_expect(std::abs(mine) > untold.most, 0))
-        tellOthers();
+    (flags & ipt_lowmem ? atomElements : localElements).own() += uint64_t(int64_t(change));
+}
+
+unsigned sumOf(const ByCore<OwnCount> &counts)
+{
+    uint64_t sum = 0;
+    for (const OwnCount &part : counts)
+        sum += part;
+    return unsigned(sum);
 }
 
 // Increases when an indexed element is renamed. An element does not know its parents, so this tells all indexes that
@@ -144,10 +114,8 @@ void Attribute::append(std::string &blocks, std::string_view bareName, std::stri
 
 void countPTrees(unsigned &local, unsigned &atom)
 {
-    untold.tell();
-    // Threads may change the counts during the sum, which can make it negative.
-    local = unsigned(std::max<int64_t>(int64_t(localElements.load()), 0));
-    atom = unsigned(std::max<int64_t>(int64_t(atomElements.load()), 0));
+    local = sumOf(localElements);
+    atom = sumOf(atomElements);
 }
 
 // ---- Making and releasing ------------------------------------------------------------------------------------------

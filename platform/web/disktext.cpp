@@ -1,5 +1,6 @@
 #include "platform/web/disktext.h"
 #include "platform/core/caught.h"
+#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
@@ -19,12 +20,15 @@ uint64_t keyOfClient(const ISocket &socket)
     return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
 }
 
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads)
+DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms)
 {
     constexpr unsigned most = 12;
-    const bool isFree = ++numThreads <= most;
-    DiskPlace place(&numThreads);
-    return isFree ? std::move(place) : nullptr;
+    for (;; --ms, sleepMs(1)) {
+        const bool isFree = ++numThreads <= most;
+        DiskPlace place(&numThreads);
+        if (isFree || !ms)
+            return isFree ? std::move(place) : nullptr;
+    }
 }
 
 /// A file that many texts share.

@@ -21,7 +21,9 @@ struct LeaveDisk
     void operator()(std::atomic<unsigned> *numThreads) const { --*numThreads; }
 };
 using DiskPlace = std::unique_ptr<std::atomic<unsigned>, LeaveDisk>;
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads); ///< returns null if there are too many
+/// Returns null if there are too many for so long. If the disk is quick, a place is free soon, however busy the
+/// machine.
+DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms = 0);
 
 /// Text of a client on the disk. Many texts share a file without a name, so they need no descriptors of their own.
 class DiskText

@@ -44,6 +44,6 @@ void MemoryRoom::count(uint64_t others)
     const uint64_t before = std::exchange(held, size);
     shared->take(0, size - before, UINT64_MAX);
     const MemoryBudget &budget = static_cast<MemoryBudget &>(*shared);
-    if (size > before && budget.isExceededBy(size + others))
+    if (size > before && !budget.isLittle(size + others) && budget.queryUsed() > budget.queryLimitOfRuns())
         budget.refuse(size + others);
 }

@@ -70,9 +70,8 @@ public:
     /// Adds what runs hold that wait for their clients. Others get as much in addition meanwhile. Returns the sum.
     uint64_t lend(uint64_t difference) { return lent += difference; }
     uint64_t queryLimitOfRuns() const { return limit + lent; }
-    /// Returns whether there is no memory for one who holds so much. There is always some for short requests and
-    /// replies, so long ones cannot make them fail.
-    bool isExceededBy(uint64_t held) const { return queryUsed() > queryLimitOfRuns() && held > limit / 64; }
+    /// Returns whether there is always memory for so much, so long requests and replies cannot make short ones fail.
+    bool isLittle(uint64_t held) const { return held <= limit / 64; }
     /// Throws the error. It is one for operators, unless the request or reply holds most of the memory.
     [[noreturn]] void refuse(uint64_t held) const;
 

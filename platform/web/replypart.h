@@ -31,13 +31,17 @@ public:
     {
         if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || parts.empty())
             return true;
-        const DiskPlace place = enterDisk(numAtDisk);
+        DiskPlace place = enterDisk(numAtDisk);
         const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
         for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
         }
         const uint64_t client = parts.back().client;
-        const auto isLeft = [client] { return replyMemory.take(client, 0, replyMemory.queryLimit()); };
-        if (isLeft() || (std::all_of(parts.begin(), parts.end(), move) && isLeft()))
+        if (replyMemory.take(client, 0, replyMemory.queryLimit()))
+            return true;
+        constexpr unsigned longestMs = 100;
+        if (!place)
+            place = enterDisk(numAtDisk, longestMs);
+        if (std::all_of(parts.begin(), parts.end(), move))
             return true;
         endSilentReplies(client);
         return false;
@@ -51,6 +55,6 @@ private:
     uint64_t client;
     StringBuffer bytes;
     TextRoom room{replyMemory, client}; // in memory
-    std::unique_ptr<DiskText> disk; // null: the bytes are in memory
+    std::unique_ptr<DiskText> disk;     // null: the bytes are in memory
     size32_t start = 0, size;
 };

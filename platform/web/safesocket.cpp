@@ -293,7 +293,8 @@ bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Mem
     if (!head)
         return false;
     const uint32_t size = head & ~specialBlock;
-    const bool isTooLong = size > longestBlock || !room.reserve(size, requestMemory.queryLimit());
+    const uint64_t most = requestMemory.isLittle(size) ? UINT64_MAX : requestMemory.queryLimitOfRuns();
+    const bool isTooLong = size > longestBlock || !room.reserve(size, most);
     input->readPieces(size, [&](size_t piece, const byte *bytes) {
         if (!isTooLong)
             block.append(piece, bytes);

@@ -24,13 +24,15 @@ using testing::StartsWith;
 namespace endlesswork {
 namespace {
 
+constexpr unsigned limitMs = 300;
+
 /// Of the work of a thread, and of those that help it.
 class Limit final : public IRunCheck
 {
 public:
     void checkAbort() override
     {
-        if (timer.elapsedMs() > 300)
+        if (timer.elapsedMs() > limitMs)
             throwError(errorTimeLimit, "The time is up");
     }
 
@@ -211,6 +213,77 @@ TEST(EndlessWork, OfActivitiesEndsWithTheirRun)
         EXPECT_THAT(runWithLimit(graph), StartsWith("ERROR 1407: ")) << c.kind;
     }
     allowedPipePrograms = StringBuffer();
+}
+
+// ---- Slow rows ---------------------------------------------------------------------------------------------------
+
+std::atomic<unsigned> numSlow;
+constexpr unsigned slowMs = 5;
+
+template <class T> T slow(T result)
+{
+    ++numSlow;
+    sleepMs(slowMs);
+    return result;
+}
+
+struct SlowTable : CVundArgOf<IHVundInlineTableArg>
+{
+    SlowTable() : CVundArgOf(idMeta()) {}
+    uint64_t getRowCount() override { return many; }
+    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return slow(writeId(out, unsigned(i))); }
+};
+struct SlowProject : CVundArgOf<IHVundProjectArg>
+{
+    SlowProject() : CVundArgOf(idMeta()) {}
+    size32_t transform(ARowBuilder &out, const void *row) override { return slow(writeId(out, idOf(row))); }
+};
+struct SlowFilter : CVundArgOf<IHVundFilterArg>
+{
+    SlowFilter() : CVundArgOf(idMeta()) {}
+    bool accepts(const void *) override { return slow(true); }
+};
+struct SlowTotals : CVundArgOf<IHVundAggregateArg>
+{
+    SlowTotals() : CVundArgOf(idMeta()) {}
+    size32_t clearAggregate(ARowBuilder &out) override { return writeId(out, 0); }
+    size32_t processFirst(ARowBuilder &out, const void *row) override { return processNext(out, row); }
+    size32_t processNext(ARowBuilder &out, const void *row) override { return slow(writeId(out, idOf(row))); }
+};
+struct SlowGroups : HashAggregate
+{
+    size32_t processFirst(ARowBuilder &out, const void *row) override { return processNext(out, row); }
+    size32_t processNext(ARowBuilder &out, const void *row) override { return slow(writeId(out, idOf(row))); }
+};
+struct SlowJoin : Lookup
+{
+    bool match(const void *, const void *) override { return true; }
+    size32_t transform(ARowBuilder &out, const void *left, const void *, unsigned, unsigned) override
+    {
+        return slow(writeId(out, idOf(left)));
+    }
+};
+
+TEST(EndlessWork, OfSlowRowsEndsSoonAfterTheLimit)
+{
+    const struct
+    {
+        const char *kind;
+        HelperFactory helper;
+    } cases[] = {{"inlinetable", make<SlowTable>}, {"project", make<SlowProject>},      {"filter", make<SlowFilter>},
+                 {"aggregate", make<SlowTotals>},  {"hashaggregate", make<SlowGroups>}, {"lookupjoin", make<SlowJoin>}};
+    for (const auto &c : cases) {
+        const bool isSource = !strcmp(c.kind, "inlinetable"), isJoin = !strcmp(c.kind, "lookupjoin");
+        const std::string inputs = isSource ? "" : isJoin ? " in='1,2'" : " in='1'";
+        TestGraph graph(("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/><Activity id='3' "
+                         "kind='" +
+                         std::string(c.kind) + "'" + inputs + "/><Activity id='4' kind='workunitwrite' in='3'/>")
+                            .c_str());
+        graph.helper(1, make<Table<many>>).helper(2, make<Table<1>>).helper(3, c.helper);
+        numSlow = 0;
+        EXPECT_THAT(runWithLimit(graph), StartsWith("ERROR 1407: ")) << c.kind;
+        EXPECT_LT(numSlow, 2 * limitMs / slowMs) << c.kind;
+    }
 }
 
 // ---- Files -------------------------------------------------------------------------------------------------------

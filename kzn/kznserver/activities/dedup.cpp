@@ -42,7 +42,6 @@ protected:
         do {
             batch.fill(*inputStream, wanted.ofInput(true));
             batch.keepOnly([&](const void *row) {
-                checkStep();
                 if (!keeps(last, row))
                     return false;
                 last = row;

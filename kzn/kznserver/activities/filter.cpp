@@ -80,10 +80,7 @@ protected:
     {
         ActivityTimer timer(activityStats, timeActivities);
         groups.nextBatch(batch, batch, *inputStream, wanted.ofInput(wanted.areKept), [&] {
-            batch.keepOnly([this](const void *row) {
-                checkStep();
-                return accepts(row);
-            });
+            batch.keepOnly([this](const void *row) { return accepts(row); });
             processed += batch.countRows();
         });
     }

@@ -74,7 +74,6 @@ protected:
                 const void *row = inputRows.look();
                 if (!row)
                     break;
-                checkStep();
                 const auto write = [&](ARowBuilder &out) { return transform(out, row); };
                 if (!mayChoose) {
                     processed += batch.make(allocator, meta, write);
