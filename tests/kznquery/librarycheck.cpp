@@ -189,7 +189,7 @@ TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
         library.helper(4, []() -> IHVundArg * { return new Read; });
         library.helper(5, []() -> IHVundArg * { return new Result; });
         library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
-        const std::string error = errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); });
+        const std::string error = errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); });
         EXPECT_EQ(error.find("Activity 4 reads positions in the old file Towns::all") != error.npos, one.isRefused)
             << error;
         EXPECT_EQ(error.empty(), !one.isRefused) << error;
