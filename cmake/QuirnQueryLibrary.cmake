@@ -1,5 +1,6 @@
 # How all code of query libraries is compiled.
 function(quirn_query_part target)
+  target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-fmax-errors=3>) # others mostly follow from these
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
   set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
                         POSITION_INDEPENDENT_CODE ON)

@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "platform/core/caught.h"
 #include "platform/formats/rawtransform.h"
 #include "platform/formats/treecolumns.h"
 #include "platform/io/stream.h"
@@ -152,14 +153,11 @@ private:
     {
         try {
             return askClient(block);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logctx.logOperatorException(e, nullptr, 0, "Exception caught in RawDataReader::nextBlock");
-            StringBuffer message;
-            throwError(MSGAUD_programmer, e->errorCode(), e->errorMessage(message).text());
         } catch (...) {
-            logctx.logOperatorException(nullptr, nullptr, 0, "Unknown exception caught in RawDataReader::nextBlock");
-            throw;
+            const Owned<IException> failure(takeCaught());
+            logctx.logOperatorException(failure.get(), nullptr, 0, "Exception caught in RawDataReader::nextBlock");
+            StringBuffer message;
+            throwError(MSGAUD_programmer, failure->errorCode(), failure->errorMessage(message).text());
         }
     }
     bool askClient(MemoryBuffer &block)

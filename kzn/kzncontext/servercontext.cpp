@@ -187,12 +187,6 @@ IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const
 
 // ---- The run -------------------------------------------------------------------------------------------------------
 
-void CQuirnServerContext::watchHolding(std::function<void(bool isHeld)> watcher)
-{
-    if (debugSession)
-        debugSession->watchHolding(std::move(watcher));
-}
-
 bool CQuirnServerContext::endForOtherVersion()
 {
     if (!hasOtherVersion)
@@ -345,11 +339,9 @@ void CQuirnServerContext::finishFailedRun(IException *e)
     auto attempt = [this](auto step) {
         try {
             step();
-        } catch (IException *second) {
-            Owned<IException> failure(second);
-            logOperatorException(second, nullptr, 0, "While cleaning up after a failed run");
         } catch (...) {
-            CTXLOG("Unknown exception while cleaning up after a failed run");
+            const Owned<IException> second(takeCaught());
+            logOperatorException(second.get(), nullptr, 0, "While cleaning up after a failed run");
         }
     };
     if (e)
@@ -376,10 +368,14 @@ void CQuirnServerContext::doPostProcess()
         protocol->flush();
 }
 
-/// Waits until the run has taken that long, or its result is no longer wanted.
+/// Waits until the run has taken that long, or its result is no longer wanted. Other requests run in its place. If there
+/// is no place for this, the run only takes as long as the query asks for, and not its client.
 void CQuirnServerContext::holdBack(uint64_t minNs)
 {
     constexpr uint64_t longestSliceMs = 100;
+    const AtEnd end([this] { noteHeld(false); });
+    if (!noteHeld(true))
+        minNs = std::min(minNs, uint64_t(factory->queryOptions().minTimeLimit) * 1000000);
     auto isWanted = [this] {
         if (aborted || shuttingDown || checkWuAborted())
             return false;

@@ -45,17 +45,13 @@ template <class Update> void CQuirnServerContext::updateResults(unsigned sequenc
             update(*wu);
         }
         wu->commit();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
+    } catch (...) {
+        Owned<IException> failure(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
         StringBuffer message;
-        CTXLOG("Error trying to update pilk: %s", e->errorMessage(message).text());
+        CTXLOG("Error trying to update pilk: %s", failure->errorMessage(message).text());
         if (int(sequence) == ResultSequencePersist)
             throw failure.detach();
-        noteLostUpdate(e);
-    } catch (...) {
-        Owned<IException> unknown(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
-        CTXLOG("Unknown exception trying to update pilk");
-        noteLostUpdate(unknown.get());
+        noteLostUpdate(failure.get());
     }
 }
 

@@ -54,7 +54,7 @@ const Option optionTable[] = {
      "Milliseconds after which the query is logged as slow. 0: never"},
     {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere, "`defaultLowPriorityTimeMinimum`",
      "Milliseconds that the query takes at least. A faster reply is held back. Requests can ask for 10 seconds at "
-     "most"},
+     "most, and get less if many do"},
     {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere, "`defaultMemoryLimit`",
      "Row memory that the query may use, in bytes. 0: no limit"},
     {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both, "`traceLimit`",
@@ -316,7 +316,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         if (const char *wanted = readOption(*this, option, value))
             throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
-    // A run that is held back keeps its worker, so clients may not ask for a long time.
+    // A run that is held back keeps its memory, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);

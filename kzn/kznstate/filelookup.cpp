@@ -312,7 +312,7 @@ void refreshResolvedFiles()
     dropReplacedFiles();
 }
 
-bool dropReplacedFiles()
+void dropReplacedFiles()
 {
     static Mutex lock;
     static CatalogueChanges changes;
@@ -321,13 +321,10 @@ bool dropReplacedFiles()
         changes.update();
     if (queryFileCache()->testFaultyCopies())
         queryReloadQueue().noteFailure(); // looks again after a while
-    bool any = false;
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
-        any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
+        if (const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes))
+            ++resolvedFileChanges; // at once, because the look at the next file may fail
     changes.noteLook();
-    if (any)
-        ++resolvedFileChanges;
-    return any;
 }
 
 void noteResolvedFileChanged()

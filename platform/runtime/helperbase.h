@@ -129,7 +129,7 @@ protected:
         return v;
     }
 
-    ICodeContext *ctx = nullptr;
+    ICodeContext *ctx = rtlNoRequest; // until onCreate
     IHVundArg *colocal = nullptr;
     const byte *parentExtract = nullptr;
     const HelperFormat meta;

@@ -39,7 +39,8 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
     } cases[] = {
         {[]() -> IHVundArg * { return new AcceptAll; }, makeNumberedResult<0>, makeNumberedResult<2>, ""},
         {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>,
-         "1413: Activity 3: Helper operation accepts is not supplied"},
+         "1413: Activity 3: The helper lacks the function accepts. Write it with the parameters that it has in the "
+         "interface"},
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,

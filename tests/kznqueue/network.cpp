@@ -29,6 +29,12 @@ ServerIdentifier nodeAt(unsigned last)
     return {0x7f000000 | (process >> 8 & 0x7f) << 16 | (process & 0xff) << 8 | last};
 }
 
+/// The process reads its address only once, with the first socket that any test opens.
+const bool isAddressGiven = [] {
+    StringBuffer address;
+    return setenv("QUIRN_HOST", nodeAt(1).getText(address).text(), 1) == 0;
+}();
+
 class Network : public testing::Test
 {
 protected:
@@ -37,8 +43,6 @@ protected:
     explicit Network(bool encrypted = false)
     {
         myNode = me;
-        StringBuffer address;
-        setenv("QUIRN_HOST", me.getText(address).text(), 1);
         topology.take(createPTree("Quirn"));
         localAgent = false;
         mergeAgentStatistics = false;

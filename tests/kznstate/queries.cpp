@@ -474,11 +474,18 @@ TEST_F(Served, GoesOnWithoutTheStore)
 {
     connect();
     std::string first = publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        set.addChild(nullptr, createPTreeFromXMLString("<Query id='broken' dll='libnone.so'/>"));
+    });
     start();
+    const Owned<const CQuirnPackageSetWatcher> served(globalPackageSetManager->getConfiguration());
     fs::rename(storeDirectory(), directory + "/away");
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     ASSERT_TRUE(soon([&] { return !pilk->connected(); }));
-    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_THAT(errorOf([] { globalPackageSetManager->requestReload(true, false, false); }),
+                HasSubstr("The cluster store does not answer"))
+        << "it cannot try the broken query again";
+    EXPECT_EQ(Owned<const CQuirnPackageSetWatcher>(globalPackageSetManager->getConfiguration()).get(), served.get());
     EXPECT_EQ(libraryOf("people"), first);
 
     globalPackageSetManager.clear(); // a node that starts now
