@@ -1,13 +1,13 @@
-# cmake -D ROOT=DIRECTORY -D HEADER=FILE... -D UNSHARED=FILE... [-D OMIT=PATTERN] [-D SAME=STAMP,OLDER_STAMP]
-#       -D COMPILER=g++ -D OUT=FILE.cpp -P HeaderStamp.cmake
-# Writes the stamp of some files and of all that they include, and beside it, for Ninja, which files these are. Comments,
-# blanks and the text of those in UNSHARED do not count, nor does what lies in folders that OMIT matches. Paths are those
-# below ROOT, or beside the file that includes them. The first stamp of SAME is replaced by the second one.
+# cmake -D ROOT=DIRECTORY -D HEADER=FILE -D UNSHARED=FILE... [-D SAME=STAMP,OLDER_STAMP] -D COMPILER=g++ -D OUT=FILE.cpp
+#       -P HeaderStamp.cmake
+# Writes the stamp of a header and of all that it includes, and beside it, for Ninja, which files these are. Comments,
+# blanks and the text of those in UNSHARED do not count. Paths are those below ROOT, or beside the file that includes
+# them. The first stamp of SAME is replaced by the second one.
 cmake_minimum_required(VERSION 3.25)
 set(left ${HEADER})
 while(left)
   list(POP_FRONT left header)
-  if(header IN_LIST seen OR (OMIT AND header MATCHES "${OMIT}"))
+  if(header IN_LIST seen)
     continue()
   endif()
   list(APPEND seen ${header})

@@ -1,11 +1,15 @@
 # How all code of query libraries is compiled.
 function(quirn_query_part target)
+  target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-fmax-errors=3>) # others mostly follow from these
   target_link_libraries(${target} PRIVATE quirn) # one copy of the platform in a process
   set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden VISIBILITY_INLINES_HIDDEN ON
                         POSITION_INDEPENDENT_CODE ON)
   target_compile_options(${target} PRIVATE
     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
-  target_compile_options(${target} PRIVATE -Wno-error)       # its author may be in the middle of something
+  # Its author may be in the middle of something, but a function that returns nothing would end the node.
+  target_compile_options(${target} PRIVATE -Wno-error -Werror=return-type)
+  # Functions that override nothing, because of a slightly different type. clang also lists right ones.
+  target_compile_options(${target} PRIVATE $<IF:$<CXX_COMPILER_ID:GNU>,-Woverloaded-virtual,-Wno-overloaded-virtual>)
 endfunction()
 
 # quirn_add_query_library(people [QUERY people.xml] SOURCES people.cpp [NAME name] [DATA file...] [MANIFEST type file...])
@@ -29,47 +33,31 @@ function(quirn_add_query_library target)
     endif()
   endforeach()
 
-  # What writes data tells by this whether it would write the same again, whatever becomes of the engine.
-  set(stamp)
-  if(target MATCHES "_data$")
-    set(stamp ${dir}/sources.stamp)
-    set(own)
-    foreach(source ${Q_SOURCES})
-      cmake_path(ABSOLUTE_PATH source)
-      cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${PROJECT_SOURCE_DIR})
-      list(APPEND own ${source})
-    endforeach()
-    add_custom_command(OUTPUT ${stamp} DEPFILE ${stamp}.d
-      COMMAND ${CMAKE_COMMAND} -D ROOT=${PROJECT_SOURCE_DIR} "-DHEADER=${own}" "-DOMIT=^(platform|kzn)/"
-              -D COMPILER=${QUIRN_PREPROCESSOR} -D OUT=${stamp} -P ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake
-      DEPENDS ${PROJECT_SOURCE_DIR}/cmake/HeaderStamp.cmake VERBATIM)
-  endif()
-
   set(object)
-  if(NOT Q_QUERY)
-    string(REGEX REPLACE "\\.cpp$" ".xml" description "${Q_SOURCES}")
-    cmake_path(ABSOLUTE_PATH description OUTPUT_VARIABLE place)
-    if(EXISTS ${place})
-      set(Q_QUERY ${description})
-    else() # what the compiler makes of the source has the description
-      set(Q_QUERY ${Q_SOURCES})
-      add_library(${target}.steps OBJECT ${Q_SOURCES})
-      quirn_query_part(${target}.steps)
-      quirn_precompiled(${target}.steps query)
-      set(object $<TARGET_OBJECTS:${target}.steps>)
-      set(Q_SOURCES ${object})
+  set(code)
+  set(readCode)
+  if(NOT Q_QUERY) # what the compiler makes of the source has the description, unless there is an XML file beside it
+    cmake_path(ABSOLUTE_PATH Q_SOURCES OUTPUT_VARIABLE Q_QUERY)
+    cmake_path(REPLACE_EXTENSION Q_QUERY LAST_ONLY xml OUTPUT_VARIABLE beside)
+    if(EXISTS ${beside})
+      list(APPEND manifest_files ${beside})
     endif()
+    add_library(${target}.steps OBJECT ${Q_SOURCES})
+    quirn_query_part(${target}.steps)
+    set(object $<TARGET_OBJECTS:${target}.steps>)
+    set(Q_SOURCES ${object})
+    set(code ${dir}/code)
+    set(readCode COMMAND ${CMAKE_COMMAND} -D ROOT=${PROJECT_SOURCE_DIR} -D SOURCE=${Q_QUERY}
+        -D COMPILER=${QUIRN_PREPROCESSOR} -D OUT=${code} -P ${PROJECT_SOURCE_DIR}/cmake/OwnCode.cmake)
   endif()
-  add_custom_command(OUTPUT ${dir}/resources.cpp
-    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --sources ${stamp}
+  add_custom_command(OUTPUT ${dir}/resources.cpp ${readCode}
+    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --sources ${code}
             --data ${Q_DATA} --manifest ${Q_MANIFEST}
-    DEPENDS quirnembed ${Q_QUERY} ${object} ${stamp} ${Q_DATA} ${manifest_files}
+    DEPENDS quirnembed ${Q_QUERY} ${object} ${PROJECT_SOURCE_DIR}/cmake/OwnCode.cmake ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} DEFINE_SYMBOL "")
   quirn_query_part(${target})
-  quirn_precompiled(${target} query)
-  set_source_files_properties(${dir}/resources.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
   target_link_options(${target} PRIVATE -Wl,-Bsymbolic)     # its own symbols first
   if(NOT QUIRN_SANITIZE)                                    # sanitizers leave theirs to the program
     target_link_options(${target} PRIVATE -Wl,-z,defs)

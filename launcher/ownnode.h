@@ -14,6 +14,7 @@
 
 #include <cstdio>
 #include <string>
+#include <unistd.h>
 #include <utility>
 
 class OwnNode
@@ -86,7 +87,7 @@ public:
 
 private:
     /// `state` is null if no node has answered.
-    static void checkIsOwn(const IPropertyTree *state, unsigned port)
+    void checkIsOwn(const IPropertyTree *state, unsigned port) const
     {
         if (!state)
             throwErrorf(MSGAUD_user, -1,
@@ -95,11 +96,18 @@ private:
                         port);
         StringBuffer own;
         const char *store = state->queryText("Endpoint/State/@store"); // null: the node refuses the command
-        if (store && strcmp(store, getStorePlace(own).text()) != 0)
-            throwErrorf(MSGAUD_user, -1,
-                        "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
-                        "folder is \"%s\". Choose another port with --port=N",
-                        port, store, own.text());
+        if (!store || !strcmp(store, getStorePlace(own).text()))
+            return;
+        if (*store == '/' && access(store, F_OK) != 0 && errno == ENOENT)
+            throwErrorf(
+                MSGAUD_user, -1,
+                "The node on port %u no longer finds its store \"%s\": a folder was renamed or removed. Stop the "
+                "node (Ctrl-C where it runs, or %s/control/closedown), and start ./run again",
+                port, store, getCommandCall().c_str());
+        throwErrorf(MSGAUD_user, -1,
+                    "Port %u is in use by the node of another folder, whose store is \"%s\". The store of this "
+                    "folder is \"%s\". Choose another port with --port=N",
+                    port, store, own.text());
     }
     static std::string getAddress(const FarmOptions &farm)
     {

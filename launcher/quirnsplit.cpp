@@ -50,8 +50,10 @@ int main(int argc, char **argv)
         const SplitOptions split = readSplitOptions(options, unsigned(numParts));
         connectToStore(options);
         const char *target = newName ? newName : files[0];
-        splitPublishedFile(files[0], target, split);
-        printf("%s has %d part%s\n", target, numParts, numParts > 1 ? "s" : "");
+        const unsigned numFiles = splitPublishedFile(files[0], target, split);
+        printf("%s has %d part%s%s: %u file%s\n", target, numParts, numParts > 1 ? "s" : "",
+               numFiles > split.numParts ? " and the top-level part of an index" : "", numFiles,
+               numFiles > 1 ? "s" : "");
         return true;
     });
 }

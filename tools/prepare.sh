@@ -1,9 +1,9 @@
 # Functions for ./run, ./test and bench/run: they install missing packages on a Debian machine, and build a preset.
 
-packages="g++ cmake ninja-build ccache mold libssl-dev libxxhash-dev libdeflate-dev libre2-dev libexpat1-dev rapidjson-dev
+packages="g++ cmake ninja-build mold libssl-dev libxxhash-dev libdeflate-dev libre2-dev libexpat1-dev rapidjson-dev
   libyaml-cpp-dev liblz4-dev libjemalloc-dev libsqlite3-dev libpq-dev libcurl4-openssl-dev libicu-dev libgtest-dev libgmock-dev unicode-data iso-codes"
 
-# Letters, orders and messages are the same for all users. So is ccache, which keeps the messages of the compiler.
+# Letters, orders and messages are the same for all users.
 unset "${!LC_@}" LANGUAGE
 export LANG=C.UTF-8
 
@@ -64,16 +64,29 @@ configure() {
   cmp -s CMakePresets.json "$used" || { cmake --preset "$1" && cp CMakePresets.json "$used"; }
 }
 
+# find_sources ACTION...: calls find for all files that are built
+find_sources() {
+  find -L CMakeLists.txt bench cmake kzn kzncache launcher platform queries tests -type f -not -path 'queries/*/*/*.xml' \
+    -regex '.*\(\.\(cpp\|h[a-z]*\|inc\|xml\|cmake\|ld\)\|/CMakeLists.txt\)' "$@" 2>/dev/null || true # some are gone
+}
+
 # Ninja goes by times, but a file that is put back has its old one. So a file whose content has changed since the last
 # build gets a newer time, unless it has one.
 touch_replaced() {
   local seen=build/$1/sources log=build/$1/.ninja_log file
-  find CMakeLists.txt cmake kzn kzncache launcher platform queries tests -type f -not -path 'queries/*/*/*.xml' \
-    -regex '.*\.\(cpp\|h[a-z]*\|inc\|xml\|txt\|cmake\|ld\)' -exec cksum {} + | sort >"$seen.new" || true # some are gone
-  [ ! -e "$seen" ] || comm -13 "$seen" "$seen.new" | cut -d' ' -f3- | while IFS= read -r file; do
-    [ "$file" -nt "$log" ] || touch -d "@$(($(stat -c %Y "$log") + 1))" "$file"
+  touch "$seen"
+  find_sources -exec cksum {} + | sort -u -k3 - "$seen" >"$seen.new" || exit 2 # what cannot be read keeps its earlier sum
+  grep -vxFf "$seen" "$seen.new" | cut -d' ' -f3- | while IFS= read -r file; do
+    [ "$file" -nt "$log" ] || touch -c -d "@$(($(stat -c %Y "$log") + 1))" "$file"
   done
   mv "$seen.new" "$seen"
+  touch "$seen"
+}
+
+# Prints what the compiler has said about queries that it could build.
+show_warnings() {
+  awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*' '/queries\// && /warning: / && !/FAILED: /' "$1" |
+    grep -vE '^$|^(In file included| +from) ' | head -n 60 >&2 || true
 }
 
 # Prints how many MB of memory are free. A container may have less than its machine; these are the files of both kinds.
@@ -105,14 +118,24 @@ build() {
   fi
   say "Building ($preset)"
   mkdir -p "build/$preset"
-  touch_replaced "$preset"
   # Ninja starts two compilers more than there are processors, whatever memory they need.
   local each=800 fitting # MB
   case $preset in release) each=400 ;; asan) each=1100 ;; esac
   fitting=$(($(free_memory) / each))
   [ "$fitting" -gt $(($(nproc) + 1)) ] || local -x CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$((fitting > 0 ? fitting : 1))}
-  if ! { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^(env|cd) .*/|build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+  local failed
+  while
+    touch_replaced "$preset"
+    failed=
+    { configure "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } 2>&1 | tee "$log" | show_progress || failed=1
+    show_warnings "$log"
+    # Parts of what was built may be from before a change, and others from after it.
+    [ -n "$(find_sources -cnewer "build/$preset/sources" -print -exec touch -c {} +)" ]
+  do
+    say "Building again, because a source has changed meanwhile"
+  done
+  if [ -n "$failed" ]; then
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^ ]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
   CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"

@@ -24,9 +24,8 @@ struct WithDivisors : CVundArgOf<IHVundProjectArg>
 {
     WithDivisors() : CVundArgOf(divided) {}
     void takeNumber(unsigned given) { id = given; } // the number of the child query
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         childQuery.take(ctx->resolveChildQuery(id, this));
     }
     size32_t transform(ARowBuilder &out, const void *row) override

@@ -19,11 +19,7 @@ static std::string dateBefore(uint64_t days)
 struct IsRecent : CTakesValues<IHVundFilterArg>
 {
     IsRecent() : CTakesValues(order) { fromRequest("days", days); }
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        CTakesValues::onStart(extract, extra); // gets the parameters
-        first = dateBefore(days);
-    }
+    void onStart(const byte *, MemoryBuffer *) override { first = dateBefore(days); }
     bool accepts(const void *row) override { return order.read(row).getText(0) >= first; }
     uint64_t days = 0;
     std::string first;

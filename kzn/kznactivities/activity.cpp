@@ -67,8 +67,8 @@ bool CQuirnAgentActivity::needsRowAllocator() const { return bool(serializer); }
 void CQuirnAgentActivity::startHelper()
 {
     const byte *parentExtract = readExtract();
-    basehelper->onCreate(&codeContext, nullptr, &serializedCreate);
-    basehelper->onStart(parentExtract, &serializedCreate);
+    basehelper->create(&codeContext, nullptr, &serializedCreate);
+    basehelper->begin(parentExtract, &serializedCreate);
     deserializeExtra(serializedCreate);
 }
 

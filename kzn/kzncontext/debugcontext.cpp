@@ -35,14 +35,10 @@ void CQuirnServerDebugContext::debugTerminate()
 
 void CQuirnServerDebugContext::waitForDebugger(DebugState state, IActivityDebugContext *probe)
 {
-    const auto tell = [this](bool isHeld) {
-        if (watchesHolding)
-            watchesHolding(isHeld);
-    };
     ctx.setWUState(WUStateDebugPaused);
     {
-        tell(true);
-        const AtEnd end([&tell] { tell(false); });
+        ctx.noteHeld(true);
+        const AtEnd end([this] { ctx.noteHeld(false); });
         CBaseServerDebugContext::waitForDebugger(state, probe);
     }
     if (runMode != runAborted) // otherwise its state shows how it ends

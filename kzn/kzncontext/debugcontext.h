@@ -3,7 +3,6 @@
 #include "kzn/kzn/packetheader.h"
 #include "platform/debugger/debuggerbases.h"
 
-#include <functional>
 #include <random>
 
 class AgentContextLogger;
@@ -20,7 +19,6 @@ public:
     {
     }
     void debugInitialize(const char *id, const char *queryName, bool breakAtStart) override;
-    void watchHolding(std::function<void(bool isHeld)> watcher) { watchesHolding = std::move(watcher); }
     /// Waits for a command that is being executed. After that, no command uses the run, and none of its threads waits
     /// here.
     void debugTerminate() override;
@@ -37,7 +35,6 @@ private:
     void takeCounts(MemoryBuffer &in);
 
     CQuirnServerContext &ctx;
-    std::function<void(bool isHeld)> watchesHolding;   // empty: nothing watches
     Owned<IException> endReason GUARDED_BY(stateCrit); // why no thread waits for the run any more
 };
 

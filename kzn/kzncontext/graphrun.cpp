@@ -48,11 +48,9 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
                 endGraph(startProcessInfo, startTimeStamp, graphStartCycles, true);
             else
                 cleanupGraphs();
-        } catch (IException *e) {
-            Owned<IException> second(e);
-            logOperatorException(e, nullptr, 0, "While cleaning up");
         } catch (...) {
-            CTXLOG("Unknown exception while cleaning up");
+            const Owned<IException> second(takeCaught());
+            logOperatorException(second.get(), nullptr, 0, "While cleaning up");
         }
         forgetFailure();
         CTXLOG("Done cleaning up");

@@ -2,6 +2,7 @@
 
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/settings.h"
+#include "platform/core/caught.h"
 #include "platform/formats/rawtransform.h"
 #include "platform/formats/treecolumns.h"
 #include "platform/io/stream.h"
@@ -152,14 +153,11 @@ private:
     {
         try {
             return askClient(block);
-        } catch (IException *e) {
-            Owned<IException> failure(e);
-            logctx.logOperatorException(e, nullptr, 0, "Exception caught in RawDataReader::nextBlock");
-            StringBuffer message;
-            throwError(MSGAUD_programmer, e->errorCode(), e->errorMessage(message).text());
         } catch (...) {
-            logctx.logOperatorException(nullptr, nullptr, 0, "Unknown exception caught in RawDataReader::nextBlock");
-            throw;
+            const Owned<IException> failure(takeCaught());
+            logctx.logOperatorException(failure.get(), nullptr, 0, "Exception caught in RawDataReader::nextBlock");
+            StringBuffer message;
+            throwError(MSGAUD_programmer, failure->errorCode(), failure->errorMessage(message).text());
         }
     }
     bool askClient(MemoryBuffer &block)
@@ -209,39 +207,29 @@ private:
     const void *readRow()
     {
         while (IColumnProvider *columns = rows->queryNext()) {
+            NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
-            const size32_t size = transform(builder, *columns);
-            if (const std::string unknown = isKnown ? "" : rows->findUnknown(); !unknown.empty())
-                checkAll(unknown);
+            const size32_t size = rowTransformer->transform(builder, columns, &callback);
+            if (!isKnown) {
+                const std::string name = rows->findUnknown();
+                isKnown = name.empty() && columns->count("*");
+                unknown = name.empty() ? unknown : name;
+            }
             if (size)
                 return builder.finish(size);
         }
+        if (!isKnown && !unknown.empty()) // some rows may leave out the fields that the query knows, but not all
+            throwErrorf(MSGAUD_user, errorBadText,
+                        "the query knows no field of these rows, such as \"%.100s\". Check the spelling",
+                        unknown.c_str());
         return nullptr;
-    }
-    size32_t transform(ARowBuilder &builder, IColumnProvider &columns)
-    {
-        NullDiskCallback callback;
-        return rowTransformer->transform(builder, &columns, &callback);
-    }
-    /// A row may leave out the fields that the query knows. Only if all rows do so, the fields have other names.
-    void checkAll(const std::string &unknown)
-    {
-        const Owned<ITreeRows> all(rows->createAgain());
-        while (IColumnProvider *columns = all->queryNext()) {
-            RtlDynamicRowBuilder builder(rowAllocator.get());
-            transform(builder, *columns);
-            isKnown = all->findUnknown().empty() && columns->count("*");
-            if (isKnown)
-                return;
-        }
-        throwErrorf(MSGAUD_user, errorBadText,
-                    "the query knows no field of these rows, such as \"%.100s\". Check the spelling", unknown.c_str());
     }
 
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
     const StringAttr datasetName;
-    bool isKnown = false; // some of the rows have fields that the query knows
+    std::string unknown;  // the name of a field
+    bool isKnown = false; // whether the query knows a field of a row
 };
 } // namespace
 

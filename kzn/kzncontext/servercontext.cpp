@@ -37,6 +37,8 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     context.link(request);
     const bool hasOptions = options.setFromContext(request, askedThreads, flags & ProtocolFlag_XmlRequest);
     findNewNames(*request);
+    if (!newNames.empty())
+        namesRead = std::make_unique<std::set<std::string>>();
     xmlStoredDatasetReadFlags = xmlReadFlags;
     constexpr unsigned rawBlocks = ProtocolFlag_NativeRaw | ProtocolFlag_Blocked;
     sendHeartBeats = (flags & rawBlocks) == rawBlocks && enableHeartBeat && options.priority == 0;
@@ -153,10 +155,8 @@ void CQuirnServerContext::findNewNames(const IPropertyTree &request)
         SentNames *const known = factory->querySentNames();
         if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
             newNames.insert(name);
-        return false; // look at the others, too
+        return newNames.size() == SentNames::mostNames;
     });
-    if (!newNames.empty())
-        namesRead = std::make_unique<std::set<std::string>>();
 }
 
 CQuirnServerContext::~CQuirnServerContext()
@@ -186,12 +186,6 @@ IQuirnServerContext *createOnceServerContext(const IQueryFactory *factory, const
 }
 
 // ---- The run -------------------------------------------------------------------------------------------------------
-
-void CQuirnServerContext::watchHolding(std::function<void(bool isHeld)> watcher)
-{
-    if (debugSession)
-        debugSession->watchHolding(std::move(watcher));
-}
 
 bool CQuirnServerContext::endForOtherVersion()
 {
@@ -244,8 +238,11 @@ void CQuirnServerContext::serializeValues(MemoryBuffer &out, bool stored)
         return;
     LockScope block(contextCrit);
     serializePTree(isOnce ? copyValues(ResultSequenceOnce).get() : nullptr, out);
-    if (stored)
-        serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (!stored)
+        return;
+    serializePTree(copyValues(ResultSequenceStored).get(), out);
+    if (namesRead) // agents may read any of them
+        namesRead->insert(newNames.begin(), newNames.end());
 }
 
 /// A client's rows in their stored form, of which only the agents that read them know the format.
@@ -260,8 +257,6 @@ Owned<IPropertyTree> CQuirnServerContext::copyValues(int sequence)
 {
     Owned<IPropertyTree> copies(createPTree("Values", ipt_caseInsensitive | ipt_fast));
     for (IPropertyTree &value : eachMatch(useContext(unsigned(sequence)), "*")) {
-        if (namesRead) // because the agents may read it
-            namesRead->insert(value.queryName());
         const char *format = value.queryAttribute("@format");
         const bool areClients = format && isClients(value.queryName(), unsigned(sequence));
         if (areClients && protocol && strcmp(format, "raw") == 0)
@@ -344,11 +339,9 @@ void CQuirnServerContext::finishFailedRun(IException *e)
     auto attempt = [this](auto step) {
         try {
             step();
-        } catch (IException *second) {
-            Owned<IException> failure(second);
-            logOperatorException(second, nullptr, 0, "While cleaning up after a failed run");
         } catch (...) {
-            CTXLOG("Unknown exception while cleaning up after a failed run");
+            const Owned<IException> second(takeCaught());
+            logOperatorException(second.get(), nullptr, 0, "While cleaning up after a failed run");
         }
     };
     if (e)
@@ -375,10 +368,14 @@ void CQuirnServerContext::doPostProcess()
         protocol->flush();
 }
 
-/// Waits until the run has taken that long, or its result is no longer wanted.
+/// Waits until the run has taken that long, or its result is no longer wanted. Other requests run in its place. If there
+/// is no place for this, the run only takes as long as the query asks for, and not its client.
 void CQuirnServerContext::holdBack(uint64_t minNs)
 {
     constexpr uint64_t longestSliceMs = 100;
+    const AtEnd end([this] { noteHeld(false); });
+    if (!noteHeld(true))
+        minNs = std::min(minNs, uint64_t(factory->queryOptions().minTimeLimit) * 1000000);
     auto isWanted = [this] {
         if (aborted || shuttingDown || checkWuAborted())
             return false;

@@ -33,7 +33,9 @@ public:
     virtual void appendResultRawContext(const char *name, unsigned sequence, int len, const void *data, int numRows,
                                         bool extend, bool saveInContext) = 0;
     virtual quirnmem::IRowManager &queryRowManager() = 0;
-    virtual void watchHolding(std::function<void(bool isHeld)>) {} // by a debugger; call it before `process`
+    /// Call this before `process`. The function is told when a debugger holds the run, or when the run is held back
+    /// because it was too quick, and when this is over. It returns false if there is no place for this.
+    virtual void watchHolding(std::function<bool(bool isHeld)>) {}
     /// Call this before `process`. The function gets the name of each graph before it runs.
     virtual void watchGraphs(std::function<void(const char *graph)>) {}
     /// Call this before `process`. The function says whether the request can start over with another version of the

@@ -45,17 +45,13 @@ template <class Update> void CQuirnServerContext::updateResults(unsigned sequenc
             update(*wu);
         }
         wu->commit();
-    } catch (IException *e) {
-        Owned<IException> failure(e);
+    } catch (...) {
+        Owned<IException> failure(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
         StringBuffer message;
-        CTXLOG("Error trying to update pilk: %s", e->errorMessage(message).text());
+        CTXLOG("Error trying to update pilk: %s", failure->errorMessage(message).text());
         if (int(sequence) == ResultSequencePersist)
             throw failure.detach();
-        noteLostUpdate(e);
-    } catch (...) {
-        Owned<IException> unknown(takeCaught(errorInternal, "Unknown exception trying to update pilk"));
-        CTXLOG("Unknown exception trying to update pilk");
-        noteLostUpdate(unknown.get());
+        noteLostUpdate(failure.get());
     }
 }
 
@@ -83,13 +79,10 @@ void CQuirnServerContext::setResultBool(const char *name, unsigned sequence, boo
 
 void CQuirnServerContext::setResultData(const char *name, unsigned sequence, int len, const void *data)
 {
-    auto keep = [&](IPropertyTree &tree) {
-        StringBuffer text;
-        for (const byte *at = static_cast<const byte *>(data), *end = at + len; at != end; ++at)
-            text.append("0123456789ABCDEF"[*at >> 4]).append("0123456789ABCDEF"[*at & 15]);
-        tree.writeText(name, text.text());
-    };
-    setResult(name, sequence, keep, [&](auto &to) { to.setResultData(name, sequence, len, data); });
+    setResult(
+        name, sequence,
+        [&](IPropertyTree &tree) { tree.writeText(name, StringBuffer().appendHex(size_t(len), data, true).text()); },
+        [&](auto &to) { to.setResultData(name, sequence, len, data); });
 }
 
 void CQuirnServerContext::setResultDecimal(const char *name, unsigned sequence, int len, int precision, bool isSigned,

@@ -42,7 +42,8 @@ public:
     IQuirnServerContext *queryServerContext() override { return this; }
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
-    void watchHolding(std::function<void(bool isHeld)> watcher) override;
+    void watchHolding(std::function<bool(bool isHeld)> watcher) override { holdingWatcher = std::move(watcher); }
+    bool noteHeld(bool isHeld) { return !holdingWatcher || holdingWatcher(isHeld); }
     void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
     void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
     {
@@ -225,6 +226,7 @@ private:
     std::set<std::string> newNames; // of the request's parameters, and of its attributes that are no options
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
+    std::function<bool(bool isHeld)> holdingWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged

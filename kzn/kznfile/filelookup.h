@@ -24,8 +24,8 @@ const IResolvedFile *resolveLFNusingPilkOrLocal(const char *fileName, const File
 /// Forgets names that were not found, and files that other processes have replaced or removed. They are looked up
 /// again, also for queries that were loaded without them.
 void refreshResolvedFiles();
-/// Does only the second part of refreshResolvedFiles. Returns true if there were such files.
-bool dropReplacedFiles();
+/// Does only the second part of refreshResolvedFiles.
+void dropReplacedFiles();
 
 /// Returns the logical names of all files that queries use, and of the members of superfiles.
 std::vector<std::string> listResolvedFiles();

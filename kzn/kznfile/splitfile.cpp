@@ -411,7 +411,7 @@ private:
 
 } // namespace
 
-void splitPublishedFile(const char *name, const char *target, const SplitOptions &options)
+unsigned splitPublishedFile(const char *name, const char *target, const SplitOptions &options)
 {
     const unsigned numParts = options.numParts;
     if (!numParts || numParts >= maxFileParts)
@@ -419,22 +419,25 @@ void splitPublishedFile(const char *name, const char *target, const SplitOptions
     Owned<IDistributedFile> file(lookupDistributedFile(name, AccessMode::readSequential, true));
     if (!file || file->queryAsSuperFile())
         throwErrorf(MSGAUD_user, errorFile, file ? "%s is a superfile: split its files" : "There is no file %s", name);
-    const char *const oldName = file->queryName();
     CDfsLogicalFileName newName;
     if (!newName.setChecked(target))
         throwErrorf(MSGAUD_user, errorFile, "%s is not a valid logical name", target);
-    if (strcmp(newName.get(), oldName) != 0 && !options.overwrite &&
-        Owned<IDistributedFile>(lookupDistributedFile(newName, AccessMode::none, true)))
+    const bool isCopy = strcmp(newName.get(), file->queryName()) != 0;
+    if (isCopy && !options.overwrite && Owned<IDistributedFile>(lookupDistributedFile(newName, AccessMode::none, true)))
         throwErrorf(MSGAUD_user, errorFile, "File %s already exists. To replace it, add --overwrite", target);
     Owned<IFileDescriptor> source(file->getDescriptor());
     const char *kind = source->queryKind();
     const bool isIndex = kind && strcmp(kind, "key") == 0;
     if (!isIndex && (!kind || strcmp(kind, "flat") != 0))
         throwErrorf(MSGAUD_user, errorFile, "%s is neither a flat file nor an index", name);
-    NewParts parts(*source, target, isIndex ? numParts + 1 : numParts);
+    if (isCopy)
+        source->queryProperties().remove("@madeFrom"); // the program that wrote the source does not write this file
+    const unsigned numFiles = isIndex ? numParts + 1 : numParts;
+    NewParts parts(*source, target, numFiles);
     if (isIndex)
         IndexSplitter(*source, parts, options).run();
     else
         FlatSplitter(*source, parts, options).run();
     parts.publish();
+    return numFiles;
 }

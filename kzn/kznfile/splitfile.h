@@ -15,4 +15,5 @@ struct SplitOptions
 /// Writes a published flat file or index again as several parts, which the channels of a cluster can read in parallel.
 /// An index gets a top-level key as its last part. `target` is the name in the catalogue: the file's own name, or
 /// another one. A file that has this name already is removed when the new parts are published, and kept if that fails.
-void splitPublishedFile(const char *name, const char *target, const SplitOptions &options);
+/// Returns how many files were written, with the top-level key.
+unsigned splitPublishedFile(const char *name, const char *target, const SplitOptions &options);

@@ -35,9 +35,8 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
-    void noteHeld(bool isHeld) override { isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Lends at most as many places as the pool has, so that clients cannot take all threads by starting debug
-    /// sessions.
+    unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
+    /// Lends at most as many places as the pool has, so that clients cannot take all threads.
     unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
@@ -184,7 +183,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     LogContextScope logging(&logctx);
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
-    run->watchHolding([this](bool isHeld) { noteHeld(isHeld); });
+    run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
     // Nothing of such a reply is sent or final before its end.
     const bool canStartOver = !(flags & (ProtocolFlag_Native | ProtocolFlag_Member));
     const unsigned faultyBefore = faultyCopiesFound.load(std::memory_order_acquire);

@@ -193,7 +193,10 @@ void QuirnWorkUnitWorker::process(IConstWorkUnit *workunit, const IQueryFactory 
                                   QueryRunFigures &figures)
 {
     Owned<IQuirnServerContext> run(query.createContext(workunit, logctx));
-    run->watchHolding([sink = listener.queryMsgSink()](bool isHeld) { sink->noteHeld(isHeld); });
+    run->watchHolding([sink = listener.queryMsgSink()](bool isHeld) {
+        sink->noteHeld(isHeld);
+        return true;
+    });
     try {
         run->process();
         figures = figuresOf(*run);

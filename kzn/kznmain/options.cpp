@@ -7,7 +7,7 @@
 #include "platform/core/error.h"
 #include "platform/formats/pipeprograms.h"
 #include "platform/index/keycache.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
 #include "platform/loader/pluginpath.h"
@@ -102,6 +102,12 @@ bool readPresent(const char *path, OptionType type, const IPropertyTree &from, O
 OptionValue setOption(const Option &option, OptionValue value)
 {
     value.name = option.name;
+    const OptionLimits &limits = option.check.limits;
+    if (const int64_t given = value.number; given < limits.least || given > limits.most) {
+        value.number = given > limits.most ? limits.most : limits.whenBelow;
+        logOperatorWarning("Invalid %s %lld specified - using %lld", plainName(option.name), (long long)given,
+                           (long long)value.number);
+    }
     if (const std::string wanted = option.range().refuse(value.number); !wanted.empty())
         throwErrorf(MSGAUD_operator, errorSettings, "Invalid settings - %s should be %s, not %lld",
                     plainName(option.name), wanted.c_str(), (long long)value.number);

@@ -56,26 +56,6 @@ OptionDefault halfOf(SettingLocality where)
 
 // ---- Checks -----------------------------------------------------------------------------------------------------
 
-void atMost100(OptionValue &value)
-{
-    if (unsigned(value.number) > 100) // this includes negative values
-        value.number = 100;
-}
-
-void atLeast1(OptionValue &value)
-{
-    if (value.number == 0)
-        value.number = 1;
-}
-
-constexpr int usualStrandBlock = 512;
-
-void usualStrandBlockWhen0(OptionValue &value)
-{
-    if (value.number <= 0)
-        value.number = usualStrandBlock;
-}
-
 /// Limits a number by what this machine has. Other machines may have the same configuration.
 void keepBelow(OptionValue &value, int64_t most)
 {
@@ -107,8 +87,6 @@ void cacheSize(OptionValue &value)
     keepBelow(value, memory > 0 ? memory : INT32_MAX);
 }
 
-void niceValue(OptionValue &value) { value.number = value.number < 0 ? 0 : value.number > 19 ? 19 : value.number; }
-
 void notWithLocalAgent(OptionValue &value) { value.number = value.number && !localAgent; }
 
 void offWhenOneShot(OptionValue &value) { value.number = value.number && !oneShotQuirn; }
@@ -123,58 +101,20 @@ void fileAge(OptionValue &value)
     value.number = ms == 0 || ms == UINT32_MAX ? -1 : int64_t(ms) * 1000000;
 }
 
-void belowMaximum(const OptionValue &value, SettingLocality where, const char *what)
+template <SettingLocality where> void belowMaximum(OptionValue &value)
 {
+    const char *what = where == LocalFiles ? "Local" : "Remote";
     if (unsigned(value.number) >= maxFilesOpen[where])
         throwErrorf(MSGAUD_operator, errorSettings,
                     "Invalid settings - min%sFilesOpen should be less than max%sFilesOpen", what, what);
 }
 
-void belowMaxLocalFiles(OptionValue &value) { belowMaximum(value, LocalFiles, "Local"); }
-
-void belowMaxRemoteFiles(OptionValue &value) { belowMaximum(value, RemoteFiles, "Remote"); }
-
-void ioPriority(OptionValue &value)
-{
-    if (value.number > 7) {
-        logOperatorWarning("Invalid backgroundCopyPrio %d specified - using %d", int(value.number), 7);
-        value.number = 7;
-    } else if (value.number < 0) {
-        logOperatorWarning("Invalid backgroundCopyPrio %d specified - using 0", int(value.number));
-        value.number = 0;
-    }
-}
-
-void timeToLive(OptionValue &value)
-{
-    if (value.number < 0) {
-        logOperatorWarning("multicastTTL value (%d) invalid, must be >=0, resetting to %u", int(value.number), 1u);
-        value.number = 1;
-    } else if (value.number > 255) {
-        logOperatorWarning("multicastTTL value (%d) invalid, must be <=%u, resetting to maximum", int(value.number),
-                           255u);
-        value.number = 255;
-    }
-}
-
-void flowAckTimeout(OptionValue &value)
-{
-    if (value.number != 0)
-        return;
-    value.number = 5;
-    if (!localAgent)
-        logOperatorWarning("Bad or missing value for udpFlowAckTimeout - using %u", unsigned(value.number));
-}
-
-void warnOf0(const OptionValue &value, const char *what)
+/// With 0, which is possible, the node waits for silent nodes without end.
+void warnOfEndlessWait(OptionValue &value)
 {
     if (value.number == 0 && !localAgent)
-        logUserError("Bad value for %s - using %u", what, 0u);
+        logUserError("Bad value for %s - using 0", value.name + 1);
 }
-
-void permitDeadTimeouts(OptionValue &value) { warnOf0(value, "udpMaxPermitDeadTimeouts"); }
-
-void requestDeadTimeout(OptionValue &value) { warnOf0(value, "udpRequestDeadTimeout"); }
 
 void payloadSize(OptionValue &value)
 {
@@ -384,8 +324,8 @@ const std::vector<OptionGroup> optionTable = {
           "database)"},
          {"@storeDatabase", none, Text, none, any, readElsewhere,
           "Connection settings of the PostgreSQL database, such as `dbname=quirn user=quirn`"},
-         {"@storeDirectory", none, Text, OptionDefault(nullptr, "`store` beside the directory of data files"), any,
-          readElsewhere, "Directory for the file of the embedded cluster store"},
+         {"@storeDirectory", none, Text, OptionDefault(nullptr, "`store` in the working directory"), any, readElsewhere,
+          "Directory for the file of the embedded cluster store"},
          {"@ldapUser", none, Text, "quirn", any, readElsewhere,
           "User name with which the node reads the cluster store"},
          {"@ldapPassword", none, Text, none, any, readElsewhere, "Password of `ldapUser`"},
@@ -430,7 +370,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Logging,
      {"Log", "What the node logs, and where."},
      {
-         {"@traceLevel", none, Int, levelUnlessOnce, OptionCheck(OptionRange(), atMost100), to(traceLevel),
+         {"@traceLevel", none, Int, levelUnlessOnce, OptionLimits{0, 100, 100}, to(traceLevel),
           "How much is logged, from 0 (least) to 100 (most)", "traceLevel: 2"},
          {"@logfile", none, Text, none, any, to(pendingOptions.logfile),
           "Write the log to this file. If it is a directory, a new file is started there each day",
@@ -657,8 +597,8 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      {"Loading queries", "When a query is published or changed, the nodes load it."},
      {
-         {"@parallelQueryLoadThreads", none, Int, 0, OptionCheck(within(0, mostHelpers), atLeast1),
-          to(parallelQueryLoadThreads), "Queries that are loaded at the same time. 0: one"},
+         {"@parallelQueryLoadThreads", none, Int, 1, OptionLimits{1, mostHelpers}, to(parallelQueryLoadThreads),
+          "Queries that are loaded at the same time"},
          {"@reloadRetriesSuspended", none, Bool, true, any, to(reloadRetriesFailed),
           "On a reload, also try queries again that could not be loaded before"},
          {"@preloadOnceData", none, Bool, true, any, to(preloadOnceData),
@@ -701,7 +641,7 @@ const std::vector<OptionGroup> optionTable = {
           "Rows that half keyed joins read ahead. -1: all"},
          {"@defaultPrefetchProjectPreload", none, Int, 10, any, to(defaultPrefetchProjectPreload),
           "Rows that prefetch projects read ahead. -1: all"},
-         {"@defaultStrandBlockSize", none, Int, usualStrandBlock, usualStrandBlockWhen0, to(defaultStrandBlockSize),
+         {"@defaultStrandBlockSize", none, Int, 512, OptionLimits{1, INT32_MAX, 512}, to(defaultStrandBlockSize),
           "Rows in one block of a strand. Strands are the parallel parts of an activity"},
          {"@defaultForceNumStrands", none, Int, 0, any, to(defaultForceNumStrands),
           "Number of strands of each activity. 0: the activity decides"},
@@ -802,7 +742,7 @@ const std::vector<OptionGroup> optionTable = {
           "Bytes that must stay free on the disk when files are copied"},
          {"@backgroundCopyClass", none, Text, "none", any, by(readBackgroundCopyClass),
           "I/O scheduling class for copying files: `none`, `best-effort` or `idle`"},
-         {"@backgroundCopyPrio", none, Int, 0, ioPriority, to(backgroundCopyPrio),
+         {"@backgroundCopyPrio", none, Int, 0, OptionLimits{0, 7}, to(backgroundCopyPrio),
           "I/O priority within `backgroundCopyClass`, from 0 to 7"},
          {"@lazyOpen", none, Text, "smart", any, by(readLazyOpen),
           "Start to serve before all files are open: `true`, `false`, or `smart` (only after a restart)"},
@@ -836,9 +776,10 @@ const std::vector<OptionGroup> optionTable = {
           "Files on this machine that may be open at the same time"},
          {"@maxRemoteFilesOpen", none, Int, 1000, any, to(maxFilesOpen[RemoteFiles]),
           "Files on other machines that may be open at the same time"},
-         {"@minLocalFilesOpen", none, Int, halfOf(LocalFiles), belowMaxLocalFiles, to(minFilesOpen[LocalFiles]),
+         {"@minLocalFilesOpen", none, Int, halfOf(LocalFiles), belowMaximum<LocalFiles>, to(minFilesOpen[LocalFiles]),
           "If more than `maxLocalFilesOpen` files on this machine are open, all but this number are closed"},
-         {"@minRemoteFilesOpen", none, Int, halfOf(RemoteFiles), belowMaxRemoteFiles, to(minFilesOpen[RemoteFiles]),
+         {"@minRemoteFilesOpen", none, Int, halfOf(RemoteFiles), belowMaximum<RemoteFiles>,
+          to(minFilesOpen[RemoteFiles]),
           "If more than `maxRemoteFilesOpen` files on other machines are open, all but this number are closed"},
          {"@kestroveLookupTimeout", none, Int, 10000, any, noEffect, withoutEffect},
          {"@callbackRetries", none, Int, 3, any, to(callbackRetries),
@@ -860,7 +801,7 @@ const std::vector<OptionGroup> optionTable = {
           "Let only one idle agent thread at a time wait for work"},
          {"@traceThreadStartDelay", none, Bool, true, any, to(traceThreadStartDelay),
           "Log agent threads that are slow to start"},
-         {"@adjustBGThreadNiceValue", none, Int, 5, niceValue, to(adjustBGThreadNiceValue),
+         {"@adjustBGThreadNiceValue", none, Int, 5, OptionLimits{0, 19}, to(adjustBGThreadNiceValue),
           "Nice value of background threads, from 0 to 19"},
          {"@perChannelFlowLimit", none, Int, 10, within(1, mostQueued), to(perChannelFlowLimit),
           "Requests to agents that one activity may have in progress for each channel"},
@@ -929,7 +870,7 @@ const std::vector<OptionGroup> optionTable = {
          {"@jumboFrames", none, Bool, false, any, to(pendingOptions.jumboFrames), "The network supports jumbo frames"},
          {"@mtuPayload", none, Int, 0, payloadSize, to(pendingOptions.mtuPayload),
           "Size of the largest datagram, from 1400 to 9000 bytes. 0: 1400, or 9000 with `jumboFrames`"},
-         {"@multicastTTL", none, Int, 1, timeToLive, to(multicastTTL),
+         {"@multicastTTL", none, Int, 1, OptionLimits{0, 255, 1}, to(multicastTTL),
           "Time to live of multicast datagrams, from 0 to 255"},
          {"@udpMulticastBufferSize", none, Int, 262142, any, to(udpMulticastBufferSize),
           "Size of the socket buffer for requests that an agent receives, in bytes"},
@@ -955,17 +896,17 @@ const std::vector<OptionGroup> optionTable = {
           "Renew a sender's permit before it is used up"},
          {"@udpPermitTimeout", none, Int, OptionDefault::builtIn(), any, to(udpPermitTimeout),
           "Milliseconds after which a silent sender loses its permit"},
-         {"@udpMaxPermitDeadTimeouts", none, Int, OptionDefault::builtIn(), permitDeadTimeouts,
+         {"@udpMaxPermitDeadTimeouts", none, Int, OptionDefault::builtIn(), warnOfEndlessWait,
           to(udpMaxPermitDeadTimeouts),
           "A sender is considered gone if it is silent for this number of `udpPermitTimeout` periods. 0: never"},
          {"@udpRequestTimeout", none, Int, OptionDefault::builtIn(), any, to(udpRequestTimeout),
           "Milliseconds after which a sender repeats a question that the receiver has not answered"},
-         {"@udpRequestDeadTimeout", none, Int, OptionDefault::builtIn(), requestDeadTimeout, to(udpRequestDeadTimeout),
+         {"@udpRequestDeadTimeout", none, Int, OptionDefault::builtIn(), warnOfEndlessWait, to(udpRequestDeadTimeout),
           "Milliseconds after which replies to a silent server are dropped. 0: never"},
          {"@udpDataSendTimeout", none, Int, OptionDefault::builtIn(), any, to(udpDataSendTimeout),
           "Milliseconds that a reply may wait to be sent before it is dropped"},
-         {"@udpFlowAckTimeout", none, Int, OptionDefault::builtIn(), flowAckTimeout, to(udpFlowAckTimeout),
-          "Milliseconds within which a receiver acknowledges datagrams"},
+         {"@udpFlowAckTimeout", none, Int, OptionDefault::builtIn(), OptionLimits{1, INT32_MAX, 5},
+          to(udpFlowAckTimeout), "Milliseconds within which a receiver acknowledges datagrams"},
          {"@udpResendLostPackets", none, Bool, true, any, to(udpResendLostPackets), "Send lost datagrams again"},
          {"@udpResendAllMissingPackets", none, Bool, OptionDefault::builtIn(), any, to(udpResendAllMissingPackets),
           "Send all lost datagrams again at once, not one after another"},

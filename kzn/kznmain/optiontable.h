@@ -124,6 +124,20 @@ template <class T> OptionTarget to(T &variable, OptionTarget::Action also = null
     return OptionTarget(variable, also);
 }
 
+/// Numbers outside of these are replaced, with a warning.
+struct OptionLimits
+{
+    OptionLimits() = default;
+    constexpr OptionLimits(int64_t least, int64_t most) : OptionLimits(least, most, least) {}
+    constexpr OptionLimits(int64_t least, int64_t most, int64_t whenBelow)
+        : least(least), most(most), whenBelow(whenBelow)
+    {
+    }
+
+    int64_t least = INT64_MIN, most = INT64_MAX;
+    int64_t whenBelow = 0; // replaces what is below `least`
+};
+
 /// What values an option can have. A value that is outside of the range stops the start.
 struct OptionCheck
 {
@@ -131,9 +145,11 @@ struct OptionCheck
 
     OptionCheck(Correct correct) : correct(correct) {}
     OptionCheck(const OptionRange &range, Correct correct = nullptr) : correct(correct), range(range) {}
+    OptionCheck(const OptionLimits &limits) : range(OptionRange()), limits(limits) {}
 
-    Correct correct;                  // null: values are used as they are
+    Correct correct = nullptr;        // null: values are used as they are
     std::optional<OptionRange> range; // without it, the target's
+    OptionLimits limits;
 };
 
 struct Option

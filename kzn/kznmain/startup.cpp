@@ -188,6 +188,8 @@ void Node::live()
     guarded([this] { releaseProcess(); });
     removeAbortHandler(quirnAbortHandler);
     clearAbortRequest();
+    if (!firstFailure.isEmpty())
+        tellSystemd(("STATUS=" + std::string(firstFailure.text())).c_str());
     if (!firstFailure.isEmpty() && isLoggingToStdErr()) { // otherwise it is the last line already
         flushLog();
         fprintf(stderr, "Quirn has stopped: %s\n", firstFailure.text());
@@ -483,7 +485,6 @@ void Node::releaseProcess()
     quirnmem::releaseQuirnHeap();
     UseSysLogForOperatorMessages(false);
     ExitModuleObjects();
-    releaseAtoms();
 }
 
 void printUsage(const char *program)

@@ -54,7 +54,7 @@ const Option optionTable[] = {
      "Milliseconds after which the query is logged as slow. 0: never"},
     {"@minTimeLimit", "_MinTimeLimit", &QueryOptions::minTimeLimit, anywhere, "`defaultLowPriorityTimeMinimum`",
      "Milliseconds that the query takes at least. A faster reply is held back. Requests can ask for 10 seconds at "
-     "most"},
+     "most, and get less if many do"},
     {"@memoryLimit", "_MemoryLimit", &QueryOptions::memoryLimit, anywhere, "`defaultMemoryLimit`",
      "Row memory that the query may use, in bytes. 0: no limit"},
     {"@traceLimit", "_TraceLimit", &QueryOptions::traceLimit, both, "`traceLimit`",
@@ -280,12 +280,15 @@ bool isNoOption(const char *attribute)
 
 static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
 {
+    constexpr unsigned mostOthers = 20; // because each is compared with all options
+    unsigned others = 0;
     Owned<IPTreeAttributeIterator> attribute(request.getAttributes());
     for (bool more = attribute->first(); more; more = attribute->next()) {
         const char *written = attribute->queryName();
         if (!isNoOption(written))
             continue;
-        if (const MeantName name = compareOptions(written + 1, ofRequest); !isXml || !name.queryMeant().empty())
+        const MeantName name = compareOptions(written + 1, ofRequest);
+        if (!isXml || !name.queryMeant().empty() || ++others > mostOthers)
             throwErrorf(MSGAUD_user, errorDataValue,
                         "There is no option %.200s%s A parameter of the query has no @, and is an element in XML",
                         name.describe().c_str(), name.queryMeant().empty() ? "." : "");
@@ -313,7 +316,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
         if (const char *wanted = readOption(*this, option, value))
             throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
-    // A run that is held back keeps its worker, so clients may not ask for a long time.
+    // A run that is held back keeps its memory, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
     minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
     forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);

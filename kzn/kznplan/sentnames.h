@@ -13,6 +13,8 @@
 class SentNames
 {
 public:
+    static constexpr unsigned mostNames = 100, longestName = 100; // clients can send any names
+
     bool isNew(const char *name) const
     {
         const Name *known = latest.load(std::memory_order_acquire);
@@ -35,7 +37,6 @@ public:
     }
 
 private:
-    static constexpr unsigned mostNames = 100, longestName = 100; // clients can send any names
     struct Name
     {
         const std::string text;

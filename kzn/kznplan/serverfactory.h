@@ -10,6 +10,7 @@ class IProbeManager;
 class IQuirnAgentContext;
 class IQuirnServerActivity;
 class StatisticsMapping;
+struct ActivityFigures;
 struct IHVundArg;
 struct IOutputMetaData;
 

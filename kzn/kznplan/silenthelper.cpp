@@ -30,7 +30,7 @@ enum Slot
     releaseSlot = 1,
     createSlot = 4,
     startSlot = 5,
-    numCommonSlots = 8
+    numCommonSlots = 10
 };
 
 struct SilentTable

@@ -14,7 +14,8 @@
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX / 2; // can be added to a time
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
-static constexpr unsigned turnMs = 10; // how often to look whether long requests can go on
+static constexpr unsigned turnMs = 50000; // proxies wait for a minute
+static constexpr unsigned lookEveryMs = 10; // for requests that are held up
 
 /// All sets of idle clients, and the clients in them. These have to leave descriptors for files and agents.
 static std::atomic<unsigned> numSets{0}, numIdle{0};
@@ -40,13 +41,14 @@ static bool watchFor(uint32_t events, int watch, int fd, void *mark, int operati
 }
 
 static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
+static bool isHeldUp(unsigned wait) { return wait == ClientSession::disk || wait == ClientSession::turn; }
 static uint32_t eventsFor(const ClientSession &session)
 {
-    return session.unsent ? EPOLLOUT : session.wait == ClientSession::turn ? 0 : whatComes;
+    return session.unsent ? EPOLLOUT : isHeldUp(session.wait) ? 0 : whatComes;
 }
 
-/// Returns whether the client has left, so that no worker is needed for it. While it waits for its turn, only the end
-/// of its connection is told.
+/// Returns whether the client has left, so that no worker is needed for it. While it is held up, only the end of its
+/// connection is told.
 static bool hasLeft(const epoll_event &event, const ClientSession &session)
 {
     char next;
@@ -63,8 +65,10 @@ static bool dropInput(const ISocket &socket)
 
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))), wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
-      limitNs{keepAliveMs * nsPerMs,     noLimit,          noLimit, handshakeMs * nsPerMs,     endMs * nsPerMs,
-              restOfRequestMs * nsPerMs, turnMs * nsPerMs, noLimit, lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
+      limitNs{keepAliveMs * nsPerMs, noLimit,          noLimit,
+              handshakeMs * nsPerMs, endMs * nsPerMs,  restOfRequestMs * nsPerMs,
+              turnMs * nsPerMs,      turnMs * nsPerMs, noLimit,
+              lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||
@@ -99,7 +103,9 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         const ClientSession::Wait wait = added.queryWait();
         List &list = lists[wait];
         added.since = nsTick();
-        endsSooner = list.empty() && added.since + limitNs[wait] < wakesAt;
+        endsSooner = list.empty() && added.since + (isHeldUp(wait) ? lookEveryMs * nsPerMs : limitNs[wait]) < wakesAt;
+        if (wait == ClientSession::turn)
+            added.unfinished.joinQueue(); // in the order of the list
         added.place = list.insert(list.end(), std::move(session));
         ++numIdle;
         isWatched = fd >= 0 && watchFor(eventsFor(added), watch, fd, &added);
@@ -127,7 +133,7 @@ unsigned IdleClients::msToNextEnd(unsigned ms)
         if (lists[wait].empty())
             continue;
         const uint64_t end = lists[wait].front()->since + limitNs[wait];
-        ms = unsigned(std::min<uint64_t>(ms, end > now ? (end - now) / nsPerMs + 1 : 0));
+        ms = unsigned(std::min<uint64_t>(ms, isHeldUp(wait) ? lookEveryMs : end > now ? (end - now) / nsPerMs + 1 : 0));
     }
     wakesAt = ms == WAIT_FOREVER ? noLimit : now + ms * nsPerMs;
     return ms;
@@ -168,23 +174,25 @@ bool IdleClients::wait(unsigned ms, Sessions &ready)
     return wantsToConnect;
 }
 
-/// Clients that wait for their turn go on, one after another.
+/// Clients that are held up go on, one after another. Those whose time is over are told so.
 void IdleClients::endExpired(Sessions &ready)
 {
     for (unsigned wait = 0; wait < ClientSession::numWaits; ++wait) {
         for (;;) {
             std::unique_ptr<ClientSession> expired; // destroyed without the lock, because others may wait for it
             LockScope block(crit);
-            if (lists[wait].empty() || nsTick() - lists[wait].front()->since < limitNs[wait])
+            if (lists[wait].empty())
                 break;
             ClientSession &first = *lists[wait].front();
-            if (wait == ClientSession::turn && !first.unfinished.mayGoOn()) {
-                first.since = nsTick();
+            const bool isLate = nsTick() - first.since >= limitNs[wait];
+            if (!isLate && !(isHeldUp(wait) && first.unfinished.mayGoOn()))
                 break;
-            }
             expired = takeOut(first);
-            if (wait == ClientSession::turn)
-                ready.push_back(std::move(expired));
+            if (!isHeldUp(wait))
+                continue;
+            if (isLate)
+                expired->unfinished.endPatience();
+            ready.push_back(std::move(expired));
         }
     }
 }
@@ -198,8 +206,7 @@ bool IdleClients::has(ClientSession::Wait first, ClientSession::Wait last) const
 /// A set with no more than its share keeps all of its clients, whatever comes to the others.
 bool IdleClients::hasTooMany() const
 {
-    static const unsigned mostWithFiles = mostIdle();
-    const unsigned most = mostWithFiles - std::min(mostWithFiles, DiskText::countFiles());
+    static const unsigned most = mostIdle();
     if (numIdle <= most)
         return false;
     size_t count = 0;

@@ -23,7 +23,8 @@ struct ClientSession
         handshake,
         ending, // the client has its last reply, and may still send something, which is dropped
         restOfRequest,
-        turn,         // nothing: its long request waits for memory, or for the disk
+        disk,         // nothing: too many threads wait for the disk
+        turn,         // nothing: its long request waits for memory
         roomForReply, // as long as `unsent` exists, whatever comes after it
         lockedCommand,
         lockedByNode, // the command comes through another node, whose own wait has to end first

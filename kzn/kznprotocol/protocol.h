@@ -119,8 +119,9 @@ public:
     virtual void setMaxActiveThreads(unsigned count) = 0;
     virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
-    /// Notes that a debugger holds one of the requests, or releases it. Other requests may run in its place meanwhile.
-    virtual void noteHeld(bool) {}
+    /// Notes that one of the requests waits for a debugger or for its client, or that this is over. Other requests may
+    /// run in its place meanwhile. Returns how many wait.
+    virtual unsigned noteHeld(bool) { return 0; }
     virtual unsigned getLentPlaces() const { return 0; }
 
     /// Appends a rule. The last rule that matches a request decides. Null texts are left out, and an `errorCode` of -1

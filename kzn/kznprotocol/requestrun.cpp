@@ -611,6 +611,8 @@ void RequestRun::readNativeOptions()
 void RequestRun::runNative(PTreeReaderOptions readFlags)
 {
     readNativeOptions();
+    if (client)
+        client->requestRoom().fit(); // the run may have to wait for its client
     msgctx.noteQueryActive();
     Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
                                                                  protocolFlags, readFlags, nullptr, this));

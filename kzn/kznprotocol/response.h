@@ -30,7 +30,7 @@ enum ProtocolFlags : unsigned
     ProtocolFlag_Member = 0x200000,      // a member of an array, whose runs count into one logger
     ProtocolFlag_NoStats = 0x400000,     // statistics go to no workunit: the client may not send commands
     ProtocolFlag_UnseenStats = 0x800000, // nobody sees the statistics of this run, only those of all runs
-    ProtocolFlag_XmlRequest = 0x1000000
+    ProtocolFlag_XmlRequest = 0x1000000  // it may have attributes that are no options
 };
 
 /// Takes the rows of one output, which only one thread at a time writes. Other outputs may write into the same result

@@ -1,7 +1,7 @@
 #include "kzn/kznprotocol/socketlistener.h"
+#include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kznprotocol/socketworker.h"
-#include "platform/rowmem/rowmem.h"
 #include "platform/threads/carry.h"
 #include "platform/udp/topology.h"
 
@@ -17,7 +17,6 @@ static constexpr unsigned lookEveryMs = 200;    // how often to check whether th
 static constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs;
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply
-static constexpr uint64_t scarceReaderNs = 10 * 1000000000ull;  // the same while memory for replies is short
 
 ProtocolSocketListener::ProtocolSocketListener(IZorvNativeProtocolMsgSink *sink, unsigned port, unsigned listenQueue,
                                                const ISyncedPropertyTree *tlsConfig, const ProtocolSettings &settings,
@@ -88,7 +87,7 @@ bool ProtocolSocketListener::hasAnsweredLast()
             acceptLast();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
-    const bool areHeldUp = idle->has(ClientSession::turn, ClientSession::turn);
+    const bool areHeldUp = idle->has(ClientSession::disk, ClientSession::turn);
     if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.
@@ -157,14 +156,23 @@ bool ProtocolSocketListener::acceptNext()
 
 void ProtocolSocketListener::threadmain()
 {
-    while (!haveWorkersEnded || reading->has(ClientSession::roomForReply, ClientSession::roomForReply)) {
+    while (!haveWorkersEnded || !waitForDisk.empty() ||
+           reading->has(ClientSession::roomForReply, ClientSession::roomForReply)) {
         try {
-            reading->wait(lookEveryMs, canRead);
+            reading->wait(waitForDisk.empty() ? lookEveryMs : 0, canRead);
             if (running)
                 lookForClients();
             while (!canRead.empty()) {
                 std::unique_ptr<ClientSession> session = std::move(canRead.front());
                 canRead.pop_front();
+                if (session->unsent->isNextOnDisk())
+                    waitForDisk.push_back(std::move(session));
+                else
+                    sendRest(std::move(session));
+            }
+            if (!waitForDisk.empty()) { // the disk may be slow, so this one is alone
+                std::unique_ptr<ClientSession> session = std::move(waitForDisk.front());
+                waitForDisk.pop_front();
                 sendRest(std::move(session));
             }
         } catch (...) {
@@ -176,12 +184,11 @@ void ProtocolSocketListener::threadmain()
 
 void ProtocolSocketListener::sendRest(std::unique_ptr<ClientSession> session)
 {
-    constexpr uint64_t mostAtOnce = 0x80000; // other clients have their turn, too
     try {
-        if (!session->unsent->send(0, mostAtOnce))
+        if (!session->unsent->sendSome())
             return reading->add(std::move(session));
-    } catch (ISocketException *e) {
-        Owned<ISocketException> caught(e);
+    } catch (IException *e) { // the client has left, or the disk has failed
+        Owned<IException> caught(e);
         StringBuffer reason;
         if (doTrace(traceSockets))
             DBGLOG("Could not send the rest of a reply: %s", e->errorMessage(reason).text());
@@ -198,11 +205,9 @@ void ProtocolSocketListener::lookForClients()
     if (now - lastLook < lookEveryMs * 1000000ull)
         return;
     lastLook = now;
-    // This only happens if the disk has no space for replies that wait.
-    const bool isMemoryShort = replyMemory.queryUsed() > replyMemory.queryLimit() / 4 * 3;
-    UnsentReply::lookAtClients(isMemoryShort ? scarceReaderNs : silentReaderNs);
-    pool->forEachRunning([](IPooledThread &worker) {
-        static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs);
+    UnsentReply::lookAtClients(silentReaderNs);
+    pool->forEachRunning([areMissing = arePlacesMissing.exchange(false)](IPooledThread &worker) {
+        static_cast<QuirnSocketWorker &>(worker).lookForClient(lookEveryMs, areMissing);
         return true;
     });
 }
@@ -211,10 +216,15 @@ void ProtocolSocketListener::lookForClients()
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
-bool ProtocolSocketListener::areRunsNeeded()
+void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory)
 {
-    constexpr unsigned muchRowMemory = 50; // percent
-    return !areMostFree() || isEnding() || quirnmem::getHeapPercentAllocated() >= muchRowMemory;
+    const bool areTooMany = sink->noteHeld(isWaiting) > sink->getPoolSize();
+    const bool isTooMuch = requestMemory.lend(isWaiting ? memory : -memory) > requestMemory.queryLimit() / 2;
+    if (!isWaiting || !(areTooMany || isTooMuch))
+        return;
+    noteWaiting(false, memory);
+    arePlacesMissing = true;
+    throwError(MSGAUD_operator, errorTooManyActiveQueries, "Too many requests wait for their clients");
 }
 
 bool ProtocolSocketListener::hasFreeWorker() const

@@ -48,9 +48,9 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Returns whether other requests need, or will soon need, the threads and row memory of runs whose clients read
-    /// slowly.
-    bool areRunsNeeded();
+    /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its request
+    /// holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
+    void noteWaiting(bool isWaiting, uint64_t memory);
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners
@@ -83,8 +83,8 @@ private:
     CThreadedPersistent sender{"QuirnReplies", this};
 
     // Only the sender uses these.
-    IdleClients::Sessions canRead; // clients of `reading` that can take more
-    uint64_t lastLook = 0;         // ns tick
+    IdleClients::Sessions canRead, waitForDisk; // clients of `reading` that can take more
+    uint64_t lastLook = 0;                      // ns tick
 
     // Only the listener's thread uses these.
     uint64_t refusingSince = 0;  // ns tick; 0: not yet
@@ -94,4 +94,5 @@ private:
     WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};      // clients wait for a worker
+    std::atomic<bool> arePlacesMissing{false}; // a run could not wait for its client
 };

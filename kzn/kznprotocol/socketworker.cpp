@@ -42,9 +42,9 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this] { return listener.areRunsNeeded(); });
-    if (session->unfinished.numOthers)
-        served->goOnWith(std::exchange(session->unfinished, {}));
+    served->keepUnsent([this, &room = served->requestRoom()](bool isWaiting) {
+        listener.noteWaiting(isWaiting, room.queryHeld());
+    });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -120,7 +120,7 @@ void QuirnSocketWorker::noteQuery(const char *name)
         client->setAbandoned(false);
 }
 
-void QuirnSocketWorker::lookForClient(unsigned ms)
+void QuirnSocketWorker::lookForClient(unsigned ms, bool arePlacesMissing)
 {
     constexpr uint64_t longestSilenceNs = 1'000'000'000;
     Linked<SafeSocket> watched;
@@ -130,7 +130,7 @@ void QuirnSocketWorker::lookForClient(unsigned ms)
             return;
         watched.set(client);
     }
-    if (listener.hasWaitingClients() && watched->waitedForPeerNs() >= longestSilenceNs)
+    if (arePlacesMissing && watched->waitedForPeerNs() >= longestSilenceNs)
         watched->querySocket()->shutdown();
     if (!watched->checkConnection())
         watched->setAbandoned(true);
@@ -276,13 +276,16 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 /// Leaves a request that is not complete, or for which there is no memory yet.
 QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 {
+    using Wait = UnfinishedRequest::Wait;
     UnfinishedRequest &request = session->unfinished;
-    if (!request.isHeldUp && nsTick() >= request.deadline)
+    if (request.waitsFor == Wait::forClient && nsTick() >= request.deadline)
         return Arrival::never;
     if (!request.pause())
         requestMemory.refuse(0);
-    session->wait = request.isHeldUp ? ClientSession::turn : ClientSession::restOfRequest;
-    if (request.isHeldUp)
+    session->wait = request.waitsFor == Wait::forMemory ? ClientSession::turn
+                    : request.waitsFor == Wait::forDisk ? ClientSession::disk
+                                                        : ClientSession::restOfRequest;
+    if (request.waitsFor != Wait::forClient)
         request.deadline = 0; // from now on, the client need not hurry
     return Arrival::later;
 }
@@ -290,6 +293,8 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 QuirnSocketWorker::Arrival QuirnSocketWorker::readRequest(SafeSocket &client, StringBuffer &text,
                                                           RequestRun::Source &source)
 {
+    if (session->unfinished.numOthers)
+        client.goOnWith(std::exchange(session->unfinished, {}));
     // A client's first request is answered even if the worker got its turn too late.
     if (!listener.isServing() && (session->wait != ClientSession::firstRequest || !client.hasInput()))
         return Arrival::never;

@@ -21,8 +21,8 @@ public:
 
     // The listener calls these.
     /// If a run lasts longer than `ms`, notifies it when its client has left, and sends what there is to a client that
-    /// reads slowly. If others wait for a worker, ends the connection of a client that is silent when asked for data.
-    void lookForClient(unsigned ms);
+    /// reads slowly. If others cannot ask their clients, ends the connection of a client that was asked and is silent.
+    void lookForClient(unsigned ms, bool arePlacesMissing);
     void logQuery(); // logs the query for which the listener's stop waits
 
 private:

@@ -250,7 +250,7 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 
 void CQueryFactory::suspend(const IException *reason)
 {
-    queryReloadQueue().loadAgainLater();
+    queryReloadQueue().noteFailure();
     StringBuffer message;
     reason->errorMessage(message);
     setLoadFailed(message.text());

@@ -190,7 +190,7 @@ static Owned<IException> noteFailure(const IQueryFactory &server)
     Owned<IException> failure(takeCaught(errorInternal, "Unknown exception in ONCE code"));
     if (isEndDue || !server.isShared())
         return failure;
-    queryReloadQueue().loadAgainLater();
+    queryReloadQueue().noteFailure();
     try {
         const bool isKept = !mayPass(*failure);
         StringBuffer message, text;

@@ -164,7 +164,7 @@ void CQuirnServerActivity::ensureCreated()
         return;
     createPending = false;
     interceptedCtx.set(ctx ? ctx->queryCodeContext() : nullptr);
-    basehelper->onCreate(&interceptedCtx, colocalParent, nullptr);
+    basehelper->create(&interceptedCtx, colocalParent, nullptr);
 }
 
 // ---- A run -------------------------------------------------------------------------------------------------------
@@ -230,7 +230,7 @@ inline void CQuirnServerActivity::startHelper(const byte *parentExtract)
     constexpr bool isTimed = false; // this timer only shows whose code is running
     ActivityTimer running(activityStats, isTimed);
     ensureCreated();
-    basehelper->onStart(parentExtract, nullptr);
+    basehelper->begin(parentExtract, nullptr);
 }
 
 void CQuirnServerActivity::restart(const byte *parentExtract)
@@ -278,16 +278,12 @@ void CQuirnServerActivity::stop()
             continue;
         try {
             dependencies[i].activity->stopSink(dependencies[i].sourceIdx);
-        } catch (IException *e) {
-            Owned<IException> dropped(e);
-            if (mayLogStartStopError(ctx)) {
-                StringBuffer message;
-                CTXLOG("Unexpected exception %s caught from stopSink(%u) in activity %u",
-                       e->errorMessage(message).text(), i, activityId);
-            }
         } catch (...) {
+            const Owned<IException> dropped(takeCaught());
+            StringBuffer message;
             if (mayLogStartStopError(ctx))
-                CTXLOG("Unexpected unknown exception caught from stopSink(%u) in activity %u", i, activityId);
+                CTXLOG("Unexpected exception %s caught from stopSink(%u) in activity %u",
+                       dropped->errorMessage(message).text(), i, activityId);
         }
     }
     constexpr unsigned deeperThanStarts = 2;
@@ -363,13 +359,9 @@ void CQuirnServerActivity::stopLate()
         throwErrorf(errorInternal, "STATE: activity %u reset without stop", activityId);
     try {
         stop();
-    } catch (IException *e) {
-        Owned<IException> dropped(e);
-        logException(e, "Unexpected exception in stop() called from reset() %u", activityId);
-        StringBuffer stack;
-        DBGLOG("%s", appendStackReport(stack).text());
     } catch (...) {
-        DBGLOG("Unexpected unknown exception in stop() called from reset() %u", activityId);
+        const Owned<IException> dropped(takeCaught());
+        logException(dropped.get(), "Unexpected exception in stop() called from reset() %u", activityId);
         StringBuffer stack;
         DBGLOG("%s", appendStackReport(stack).text());
     }
@@ -556,16 +548,9 @@ const IResolvedFile *CQuirnServerActivity::resolveLFNFlat(const char *filename, 
 
 Owned<IException> takeFailure(IQuirnAgentContext &ctx)
 {
-    Owned<IException> failure;
-    try {
-        throw;
-    } catch (IException *e) {
-        if (dynamic_cast<InterruptedSemaphoreException *>(e))
-            throw;
-        failure.take(e);
-    } catch (...) {
-        failure.take(takeCaught(errorInternal, "Unknown exception caught"));
-    }
+    Owned<IException> failure(takeCaught(errorInternal, "Unknown exception caught"));
+    if (dynamic_cast<InterruptedSemaphoreException *>(failure.get()))
+        throw failure.detach();
     if (IException *reason = ctx.getReasonToEnd())
         throw reason;
     if (mayPass(*failure))

@@ -19,14 +19,10 @@ void CQuirnServerInternalSinkActivity::execute(unsigned parentExtractSize, const
         }
         stop();
         executed = true;
-    } catch (IException *e) {
-        exception.set(e);
-        abort();
-        throw;
     } catch (...) {
         exception.take(takeCaughtAt(__FILE__, __LINE__));
         abort();
-        throw;
+        throw exception.getLink();
     }
 }
 

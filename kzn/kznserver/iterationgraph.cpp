@@ -119,8 +119,8 @@ private:
     {
         VundActivityKind kind = factory.getKind();
         Owned<IHVundArg> helper(&factory.getHelper());
-        helper->onCreate(&ownContext->forCode, colocalParent, nullptr);
-        helper->onStart(fixedParentExtract, nullptr);
+        helper->create(&ownContext->forCode, colocalParent, nullptr);
+        helper->begin(fixedParentExtract, nullptr);
         if (kind == VAKif || kind == VAKchildif)
             return helperAs<IHVundIfArg>(*helper, factory.queryId(), kind).isTrue() ? 0 : 1;
         unsigned branch = helperAs<IHVundCaseArg>(*helper, factory.queryId(), kind).getBranchNumber();

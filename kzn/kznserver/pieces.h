@@ -35,7 +35,11 @@ public:
     using Base::Base;
     void setInput(unsigned, unsigned, unsigned) override
     {
-        throwErrorf(errorInput, "Internal error: setInput() should not be called for %s activity", kindName());
+        throwErrorf(
+            errorInput,
+            "Internal error: id = %u : setInput() should not be called for %s activity. It reads no other step, "
+            "so it has to be the first in its STEPS",
+            this->queryId(), kindName());
     }
 
 protected:

@@ -1,4 +1,4 @@
-// The recorder of index and query events. The node's start or an operator starts it.
+// The recorder of index events. The node's start or an operator starts it.
 #pragma once
 
 #include "platform/observe/monitor.h"

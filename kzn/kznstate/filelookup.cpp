@@ -312,7 +312,7 @@ void refreshResolvedFiles()
     dropReplacedFiles();
 }
 
-bool dropReplacedFiles()
+void dropReplacedFiles()
 {
     static Mutex lock;
     static CatalogueChanges changes;
@@ -320,14 +320,11 @@ bool dropReplacedFiles()
     if (!changes.isFollowing() || CResolvedFileCache::getAllFiles().ordinality())
         changes.update();
     if (queryFileCache()->testFaultyCopies())
-        queryReloadQueue().loadAgainLater(); // looks again after a while
-    bool any = false;
+        queryReloadQueue().noteFailure(); // looks again after a while
     for (const IResolvedFile *file : CResolvedFileCache::getAllFiles())
-        any |= const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes);
+        if (const_cast<IResolvedFile *>(file)->leaveIfReplaced(changes))
+            ++resolvedFileChanges; // at once, because the look at the next file may fail
     changes.noteLook();
-    if (any)
-        ++resolvedFileChanges;
-    return any;
 }
 
 void noteResolvedFileChanged()
@@ -336,6 +333,6 @@ void noteResolvedFileChanged()
     queryReloadQueue().request(false, false, false);
 }
 
-void lookAgainLater() { queryReloadQueue().loadAgainLater(); }
+void lookAgainLater() { queryReloadQueue().noteFailure(); }
 
 unsigned countResolvedFileChanges() { return resolvedFileChanges; }

@@ -128,6 +128,9 @@ void awaitCommonMoment()
     sleepMs(everyMs - unsigned(getTimeStampNowValue() / 1000 % everyMs));
 }
 
+/// Returns false while the store is away.
+bool canLookUp() { return PilkLink::hasAnsweredSince(querySessionManager().queryOwnSession()); }
+
 bool hasOtherNodes() { return Owned<const ITopologyServer>(getTopology())->isShared(); }
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
@@ -200,15 +203,16 @@ void CQuirnPackageSetManager::reload(Retry retry, SeenChange change)
 
 /// Files that belong together are replaced as one. If they are looked up one after another at that moment, some are old
 /// and some are new, or removed ones are missing. This is also so if a new query reads some files that other queries
-/// have in use. Then all of them are looked up again.
+/// have in use. Then all of them are looked up again, unless the store is away.
 CQuirnPackageSetWatcher *CQuirnPackageSetManager::settleFiles(CQuirnPackageSetWatcher *taken) const
 {
     constexpr unsigned maxTries = 5;
     const unsigned failedBefore = versions.queryPublished() ? versions.queryPublished()->countFailedQueries() : 0;
     Owned<CQuirnPackageSetWatcher> next(taken);
-    for (unsigned tries = 0; tries < maxTries; ++tries) {
+    for (unsigned tries = 0; tries < maxTries && canLookUp(); ++tries) {
         const bool mayHaveMissed = !tries && next->countFailedQueries() > failedBefore;
-        if (!dropReplacedFiles() && !mayHaveMissed)
+        dropReplacedFiles();
+        if (!next->hasReplacedFiles() && !mayHaveMissed)
             break;
         next.take(loadPackageSets(*pilkHelper, next.get(), Retry::failed));
     }
@@ -277,13 +281,17 @@ void CQuirnPackageSetManager::choose()
 /// true if there was anything to compute.
 bool CQuirnPackageSetManager::preloadPublished()
 {
-    return canRun && !std::exchange(isPublishedPreloaded, true) && versions.queryPublished()->preloadOnce();
+    if (!canRun || isPublishedPreloaded)
+        return false;
+    const bool any = versions.queryPublished()->preloadOnce();
+    isPublishedPreloaded = true;
+    return any;
 }
 
 void CQuirnPackageSetManager::loadMissed()
 {
     constexpr unsigned longestPauseMs = 60000;
-    if (!versions.isMissed())
+    if (!versions.hasMissedVersions())
         missedPauseMs = shortestMissedPauseMs;
     else if (sinceMissed.elapsedMs() >= missedPauseMs && pilkHelper->connected()) {
         loadMissedVersions(*versions.queryPublished());
@@ -302,7 +310,6 @@ void CQuirnPackageSetManager::saveState()
     const hash64_t hash = rtlHash64Data(text.length(), text.text(), 1);
     if (hash == savedVersions)
         return;
-    savedVersions = hash;
     setStateCacheEntry(StateSection::Versions, nullptr, described.detach());
     if (pilkHelper->connected()) // otherwise queries may lack files only for the moment
         forgetFilesExcept(listResolvedFiles());
@@ -312,6 +319,7 @@ void CQuirnPackageSetManager::saveState()
         Owned<IException> failure(e);
         logException(MCoperatorError, e, "The node's local state cannot be saved");
     }
+    savedVersions = hash;
 }
 
 /// A slow step does not keep the node from serving its other queries. But if other nodes serve meanwhile, this one
@@ -385,12 +393,12 @@ int CQuirnPackageSetManager::AutoReloadThread::run()
     if (traceLevel)
         DBGLOG("AutoReloadThread %p starting", static_cast<void *>(this));
     ReloadQueue &queue = queryReloadQueue();
-    queue.planRetry(); // of queries that failed to load at the start
-    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.planRetry(owner.versions.isWaiting())) {
+    queue.endReload(); // that of the node's start
+    for (ReloadQueue::Batch batch; owner.awaitWork(), queue.take(batch); queue.endReload(owner.versions.isWaiting())) {
         const Owned<IException> failure = owner.serve(batch);
         if (failure) {
             report(*failure);
-            queue.loadAgainLater();
+            queue.noteFailure();
         }
         if (failure || !owner.versions.isWaiting() || !queue.postpone(batch))
             queue.finish(batch, failure.get());

@@ -1,5 +1,6 @@
 #include "kzn/kznstate/packagesetwatcher.h"
 #include "kzn/kzn/errors.h"
+#include "kzn/kzn/passing.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
 #include "kzn/kznpilk/pilklink.h"
@@ -104,6 +105,13 @@ bool CQuirnPackageSetWatcher::isPreloading() const
         const MissingValues lack = query.findMissingValues();
         any |= !lack.reason.empty() && !lack.isGivenUp;
     });
+    return any;
+}
+
+bool CQuirnPackageSetWatcher::hasReplacedFiles() const
+{
+    bool any = false;
+    forEachActive([&](const IQueryFactory &query) { any = any || query.hasReplacedFiles(); });
     return any;
 }
 
@@ -293,6 +301,8 @@ void PackageSetLoader::bindPackageSet(const char *querySet, const IPropertyTree 
             bindPackageMap(querySet, id, isActive);
         } catch (IException *e) {
             Owned<IException> failure(e);
+            if (mayPass(*e))
+                throw failure.detach();
             logException(e, "Failed to load package map %s", id);
             made->noteFailure(querySet, id, *e);
             replaceFailedMap(querySet, id, isActive, *e);
@@ -385,13 +395,7 @@ bool PackageSetLoader::reuse(const char *querySet, const char *id, hash64_t xmlH
 void PackageSetLoader::carryOver(CQuirnQueryPackageManager &manager)
 {
     const bool retriesFailed = reloadRetriesFailed && manager.queryLoaded()->server->hasFailedQueries();
-    try {
-        manager.reloadIncremental(std::max(retry, retriesFailed ? Retry::failed : Retry::none));
-    } catch (IException *e) { // the binding stays as it was
-        Owned<IException> failure(e);
-        logException(e, "Failed to reload query set %s", manager.queryQuerySetName());
-        made->noteFailure(manager.queryQuerySetName(), manager.queryPackageId(), *e);
-    }
+    manager.reloadIncremental(std::max(retry, retriesFailed ? Retry::failed : Retry::none));
     made->append(&manager);
 }
 
@@ -415,12 +419,7 @@ CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old
 {
     Owned<CQuirnPackageSetWatcher> made(new CQuirnPackageSetWatcher);
     for (const CQuirnPackageSetWatcher::Binding &binding : old.queryBindings()) {
-        try {
-            binding.manager->reloadIncremental(Retry::none);
-        } catch (IException *e) { // the others continue, and this one stays as it was
-            Owned<IException> failure(e);
-            logException(e, "Failed to reload query set %s", binding.manager->queryQuerySetName());
-        }
+        binding.manager->reloadIncremental(Retry::none);
         made->append(binding.manager.get());
     }
     constexpr bool forceRetry = false;

@@ -59,7 +59,8 @@ public:
     /// of the processors. After a second, it no longer waits for any of them: slow ones hold up nothing else. Returns
     /// true if there was anything to compute.
     bool preloadOnce() const;
-    bool isPreloading() const; // some values are still being computed
+    bool isPreloading() const;     // some values are still being computed
+    bool hasReplacedFiles() const; // some queries read files that were replaced since
     unsigned countFailedQueries() const;
     bool canServe() const; // returns whether it has any query to serve
 
@@ -87,9 +88,12 @@ private:
 
 // These functions return new references. If a package map cannot be loaded, the previous one stays in force, even after
 // a restart. If there is no previous one, the queries of the map are suspended.
+//
+// If memory is short, or the store does not answer, they throw, and `old` has to stay in use as a whole. A mixture of
+// old and new bindings would have queries that read other versions of their files than the libraries that they call.
 
-/// Loads `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null. If it is
-/// not, a store that gives no answer is an error, and `old` has to stay in use.
+/// Loads `allQuerySetNames` with the package maps that the cluster store binds to them. `old` may be null: the node
+/// then begins with what it has saved if the store does not answer.
 CQuirnPackageSetWatcher *loadPackageSets(IQuirnPilkHelper &pilkHelper, const CQuirnPackageSetWatcher *old, Retry retry);
 /// Makes the same bindings, and loads the query sets that have changed again.
 CQuirnPackageSetWatcher *loadChangedQuerySets(const CQuirnPackageSetWatcher &old);

@@ -165,7 +165,7 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
             queryPilkLink().noteUnanswered(session);
     }
     entry.lacksSource = dynamic_cast<IUnknownFile *>(failure.get()) || failure->errorCode() == errorLibrary;
-    queryReloadQueue().loadAgainLater();
+    queryReloadQueue().noteFailure();
     StringBuffer reason;
     failure->errorMessage(reason);
     const std::string text = std::string("Failed to load query ") + shown(id) + " from " + shown(library);

@@ -82,7 +82,7 @@ bool ReloadQueue::take(Batch &batch)
     return !closed;
 }
 
-void ReloadQueue::loadAgainLater()
+void ReloadQueue::noteFailure()
 {
     LockScope block(lock);
     if (retryAt)
@@ -93,7 +93,7 @@ void ReloadQueue::loadAgainLater()
 
 bool ReloadQueue::isTraced() const { return traceLevel && !isOnlyRetry; }
 
-void ReloadQueue::planRetry(bool mayFail)
+void ReloadQueue::endReload(bool mayFail)
 {
     isOnlyRetry = false;
     LockScope block(lock);

@@ -41,9 +41,9 @@ public:
     void request(bool waitUntilComplete, bool forceRetry, bool incremental);
     bool isPending() const;
 
-    /// Any thread, also between reloads. What was missing may be there later, such as a file, memory or disk space, so
-    /// loading is tried again after a while.
-    void loadAgainLater();
+    /// Any thread, also between reloads. Call this if something could not be loaded. It is tried again after a while,
+    /// because what was missing may be there later, such as a file, memory or disk space.
+    void noteFailure();
     /// Any thread. Returns whether the log is to have the steps of the present load. If nothing has changed, and only
     /// what failed is tried again, nobody wants to read them every minute.
     bool isTraced() const;
@@ -57,8 +57,8 @@ public:
     bool postpone(Batch &batch);
     /// Returns true if there is something to do or the queue is closed, and false after that time.
     bool awaitRequest(unsigned ms);
-    /// Ends a reload. The pause before a retry begins now. `mayFail` means that something may still fail later.
-    void planRetry(bool mayFail = false);
+    /// The pause before a retry begins now. `mayFail` means that something may still fail later.
+    void endReload(bool mayFail = false);
     void close(); // any thread. Threads that wait get the error that there will be no reload
 
 private:

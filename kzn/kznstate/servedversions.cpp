@@ -13,6 +13,7 @@
 #include "platform/workunit/queryregistry.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 static constexpr uint64_t nsPerMs = 1000000;
@@ -156,7 +157,9 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::choose()
         own.has.insert(loaded.begin(), loaded.end());
         if (online)
             online->addAgentsVersions(own.has);
-        lacks = !std::includes(own.has.begin(), own.has.end(), needed.begin(), needed.end());
+        missedVersions.clear();
+        std::set_difference(needed.begin(), needed.end(), own.has.begin(), own.has.end(),
+                            std::inserter(missedVersions, missedVersions.end()));
         for (hash64_t version : incomplete)
             own.has.erase(version);
     };
@@ -204,7 +207,7 @@ Owned<const CQuirnPackageSetWatcher> ServedVersions::serve(const std::vector<con
 
 Owned<const CQuirnPackageSetWatcher> ServedVersions::goOnWithoutStore()
 {
-    waits = false;
+    waitingSinceNs.clear();
     if (hasBegun)
         return {};
     if (!online)
@@ -226,7 +229,6 @@ std::vector<const SharedQuery *> ServedVersions::pickAll(const Others &others)
         binding.queries->server->forEachShared([&](const char *id, const SharedQuery *loaded) {
             picked.push_back(binding.isActive() ? pick(*binding.queries, id, *loaded, others) : loaded);
         });
-    waits = !waitingSinceNs.empty();
     return picked;
 }
 

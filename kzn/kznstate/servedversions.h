@@ -67,11 +67,11 @@ public:
     void noteStarted();           // from now on, this node answers them
 
     /// Returns whether something is not served yet, because other nodes have not loaded it, or its values are missing.
-    bool isWaiting() const { return waits; }
-    bool isMissed() const { return lacks; } // other nodes need versions that this one has not loaded
+    bool isWaiting() const { return !waitingSinceNs.empty(); }
+    bool hasMissedVersions() const { return !missedVersions.empty(); }
     /// Returns whether there may be something to do although nothing was published: other nodes may follow, or need
     /// less.
-    bool mayChange() const { return waits || !queryReplacedAgents().isEmpty(); }
+    bool mayChange() const { return isWaiting() || !queryReplacedAgents().isEmpty(); }
     /// Compares this node with the others, and reports differences to load balancers and the log. Returns true if this
     /// node has to write records: its own is missing, or nodes that have left the cluster still have records.
     bool lookAtOthers();
@@ -114,10 +114,10 @@ private:
     // The following are from the last choice.
     std::vector<NodeRecord::Behind> behind;
     std::vector<Configuration::Fallback> fallbacks;
-    QueryVersions needed;       // by the servers of all nodes
-    QueryVersions incomplete;   // versions that are not served here because their values are missing
-    std::set<hash64_t> lacking; // all versions whose values were missing
-    bool waits = false, lacks = false;
+    QueryVersions needed;                        // by the servers of all nodes
+    QueryVersions incomplete;                    // versions that are not served here because their values are missing
+    std::set<hash64_t> lacking;                  // all versions whose values were missing
+    QueryVersions missedVersions;                // other nodes need them, and this one has not loaded them
     std::map<hash64_t, uint64_t> waitingSinceNs; // when the wait for other nodes began, by version
     std::map<hash64_t, uint64_t> waitedBefore;   // the same at the choice before
 

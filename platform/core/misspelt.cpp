@@ -25,6 +25,8 @@ MeantName::MeantName(std::string_view written) : written(written), least(std::mi
 
 void MeantName::compare(std::string_view name)
 {
+    if (std::max(written.size(), name.size()) - std::min(written.size(), name.size()) >= least)
+        return; // names from clients can be very long
     const unsigned slips = countSlips(written, name);
     isKnown |= !slips;
     if (slips && slips < least) {

@@ -1,13 +1,9 @@
-// The init hooks of the libraries, and shared texts that exist as long as the libraries do.
+// The init hooks of the libraries.
 
 #include "platform/core/caught.h"
 #include "platform/core/process.h"
 
-#include <atomic>
-#include <memory>
 #include <mutex>
-#include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -109,50 +105,4 @@ void ExitModuleObjects()
             baseMessage(baseError, "A module's exit failed: %s", describeError(failure.get(), text).text());
         }
     }
-}
-
-namespace {
-
-struct AtomTable
-{
-    std::mutex lock;
-    std::unordered_map<std::string_view, std::unique_ptr<char[]>> texts; // each key is a view of its value
-    std::atomic<int> holders{0};
-};
-
-AtomTable &atoms()
-{
-    static AtomTable *const table = new AtomTable; // never destroyed, because static objects of any library may use it
-    return *table;
-}
-
-} // namespace
-
-const char *internText(const char *text)
-{
-    if (!text)
-        return nullptr;
-    AtomTable &table = atoms();
-    std::lock_guard guard(table.lock);
-    std::string_view key(text);
-    auto found = table.texts.find(key);
-    if (found != table.texts.end())
-        return found->second.get();
-    std::unique_ptr<char[]> copy(new char[key.length() + 1]);
-    memcpy(copy.get(), text, key.length() + 1);
-    const char *interned = copy.get();
-    table.texts.emplace(std::string_view(interned, key.length()), std::move(copy));
-    return interned;
-}
-
-void holdAtoms() { atoms().holders.fetch_add(1, std::memory_order_relaxed); }
-
-void dropAtoms() { atoms().holders.fetch_sub(1, std::memory_order_release); }
-
-void releaseAtoms()
-{
-    AtomTable &table = atoms();
-    std::lock_guard guard(table.lock);
-    if (table.holders.load(std::memory_order_acquire) == 0)
-        table.texts.clear();
 }

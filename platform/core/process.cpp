@@ -98,9 +98,8 @@ bool checkCreateDaemon(int argc, const char **argv)
     return detached;
 }
 
-static void tellSystemd()
+void tellSystemd(const char *state)
 {
-    constexpr char ready[] = "READY=1";
     const char *const path = getenv("NOTIFY_SOCKET");
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -111,14 +110,14 @@ static void tellSystemd()
         address.sun_path[0] = 0;
     const size_t length = offsetof(sockaddr_un, sun_path) + strlen(path);
     const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (sendto(socket, ready, strlen(ready), 0, reinterpret_cast<sockaddr *>(&address), socklen_t(length)) < 0)
-        baseMessage(baseWarning, "Cannot tell systemd that the start has succeeded: %s", strerror(errno));
+    if (sendto(socket, state, strlen(state), 0, reinterpret_cast<sockaddr *>(&address), socklen_t(length)) < 0)
+        baseMessage(baseWarning, "Cannot tell systemd %s: %s", state, strerror(errno));
     close(socket);
 }
 
 void daemonStarted()
 {
-    tellSystemd();
+    tellSystemd("READY=1");
     if (starterPipe < 0)
         return;
     dup2(STDOUT_FILENO, STDERR_FILENO); // this is /dev/null

@@ -24,23 +24,15 @@ void InitModuleObjects();
 /// Runs the exit hooks in reverse order, each once. You may call it again, or call InitModuleObjects afterwards.
 void ExitModuleObjects();
 
-/// Returns one shared copy of equal texts, which is valid until releaseAtoms. Never use it for texts from outside,
-/// because no copy is freed before then.
-const char *internText(const char *text);
-/// If you keep interned texts for longer than a call, call holdAtoms first and dropAtoms after you have finished.
-void holdAtoms();
-void dropAtoms();
-/// Frees the texts, unless someone holds them. Call it after ExitModuleObjects.
-void releaseAtoms();
-
 /// If "--daemon" is among the arguments, continues as a background process. Returns true on success, and also without
 /// the argument. Call it before any thread exists. The process that was started waits until the daemon calls
 /// `daemonStarted`. Until then errors appear on its standard error. If the daemon ends earlier, the waiting process
 /// ends with the same exit status.
 bool checkCreateDaemon(int argc, const char **argv);
-/// Tells who waits for the start that it has succeeded: the process that started the daemon, and systemd for a service
-/// of the type "notify".
+/// Tells who waits for the start that it has succeeded: the process that started the daemon, or systemd.
 void daemonStarted();
+/// If this process is a service of the type "notify": "READY=1", or "STATUS=" and what `systemctl status` shall show.
+void tellSystemd(const char *state);
 
 const char *queryBuildVersion();
 /// Appends the stack of the calling thread, one frame per line.

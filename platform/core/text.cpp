@@ -133,14 +133,15 @@ StringBuffer &StringBuffer::appendFormatV(const char *format, va_list arguments)
     return *this;
 }
 
-StringBuffer &StringBuffer::appendHex(size_t length, const void *bytes)
+StringBuffer &StringBuffer::appendHex(size_t length, const void *bytes, bool upperCase)
 {
+    const char *const digits = upperCase ? "0123456789ABCDEF" : "0123456789abcdef";
     if (length * 2 > size_t(room - used))
         grow(length * 2);
     const uint8_t *from = static_cast<const uint8_t *>(bytes);
     for (size_t i = 0; i < length; ++i) {
-        chars[used++] = "0123456789abcdef"[from[i] >> 4];
-        chars[used++] = "0123456789abcdef"[from[i] & 15];
+        chars[used++] = digits[from[i] >> 4];
+        chars[used++] = digits[from[i] & 15];
     }
     chars[used] = 0;
     return *this;

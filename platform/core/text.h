@@ -68,7 +68,7 @@ public:
     StringBuffer &appendFormat(const char *format, ...) __attribute__((format(printf, 2, 3)));
     StringBuffer &appendFormatV(const char *format, va_list arguments) __attribute__((format(printf, 2, 0)));
     /// Appends two lower-case digits for each byte.
-    StringBuffer &appendHex(size_t length, const void *bytes);
+    StringBuffer &appendHex(size_t length, const void *bytes, bool upperCase = false);
     StringBuffer &insert(unsigned position, const char *text);
 
     /// Never returns null.

@@ -355,10 +355,4 @@ void CSVOutputStream::writeUInt(uint64_t value) { nextField().append((unsigned l
 void CSVOutputStream::writeReal(double value) { nextField().append(value); }
 void CSVOutputStream::writeBool(bool value) { nextField().append(value); }
 
-void CSVOutputStream::writeData(unsigned len, const void *bytes)
-{
-    static const char digits[] = "0123456789ABCDEF";
-    nextField();
-    for (auto at = static_cast<const byte *>(bytes), end = at + len; at < end; ++at)
-        append(digits[*at >> 4]).append(digits[*at & 15]);
-}
+void CSVOutputStream::writeData(unsigned len, const void *bytes) { nextField().appendHex(len, bytes, true); }

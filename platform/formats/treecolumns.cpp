@@ -216,13 +216,8 @@ public:
         : rowName(rowName), flags(dataset.queryFlags()), packed(dataset.getChildren(made, packedAt)),
           record(dataset.ignoresCase())
     {
-        begin();
-    }
-    TreeRows(const TreeRows &other) // the same rows from the beginning
-        : CInterfaceOf<ITreeRows>(), rowName(other.rowName), flags(other.flags), made(other.made),
-          packedAt(other.packedAt), packed(other.packed), record(flags & ipt_caseInsensitive)
-    {
-        begin();
+        if (packed && isRow(packed->queryName()))
+            rest.emplace(*packed);
     }
 
     IColumnProvider *queryNext() override
@@ -241,14 +236,8 @@ public:
     }
 
     std::string findUnknown() const override { return isRecord ? record.findUnknown() : row.findUnknown(); }
-    ITreeRows *createAgain() const override { return new TreeRows(*this); }
 
 private:
-    void begin()
-    {
-        if (packed && isRow(packed->queryName()))
-            rest.emplace(*packed);
-    }
     /// Returns the element as a row. Throws if it is a single value or an array, because that would become a row of
     /// default values.
     IColumnProvider *give(PTree &element)

@@ -21,6 +21,5 @@ public:
     /// Returns the name of a field of the last row if its reader asked for others, and the row has none of these.
     /// Otherwise returns an empty text.
     virtual std::string findUnknown() const = 0;
-    [[nodiscard]] virtual ITreeRows *createAgain() const = 0; // a new reader, which begins at the first row
 };
 ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

@@ -1,7 +1,7 @@
 #include "platform/index/keyindex.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/error.h"
 #include "platform/index/format.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 
 using namespace keyfile;

@@ -1,4 +1,4 @@
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/ownaddresses.h"
 #include "platform/io/socketaddress.h"
 #include "platform/observe/log.h"

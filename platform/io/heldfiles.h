@@ -5,7 +5,7 @@
 // changes for its readers, too, but the keeper can tell afterwards.
 #pragma once
 #include "platform/core/clock.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/file.h"
 
 #include <map>

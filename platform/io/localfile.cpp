@@ -2,8 +2,8 @@
 #include "platform/core/buffer.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/hash.h"
-#include "platform/io/descriptor.h"
 #include "platform/observe/log.h"
 #include "platform/observe/statistics.h"
 #include <algorithm>
@@ -138,6 +138,11 @@ public:
         default:
             return 0;
         }
+    }
+    void freePart(offset_t pos, offset_t len) override
+    {
+        Descriptor::Use fd(descriptor);
+        fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(pos), off_t(len));
     }
     void dropPages()
     {

@@ -3,7 +3,7 @@
 // If a page cannot be read, the thread that reads it gets a bus error. The signal handler then fills the page, and the
 // end of the mapping, with zeros. Readers check the end to find out.
 
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/localfile.h"
 #include "platform/threads/signals.h"
 #include <algorithm>

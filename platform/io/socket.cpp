@@ -1,5 +1,5 @@
 #include "platform/io/socket.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/socketaddress.h"
 #include "platform/threads/deadline.h"
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Operations on whole files: copying, replacing, running commands, and the sentinel.
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/localfile.h"
 #include "platform/observe/hint.h"
 #include "platform/threads/childprocess.h"

@@ -1,7 +1,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/core/containers.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/hash.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllentry.h"
 #include "platform/loader/publish.h"

@@ -12,6 +12,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -44,6 +45,20 @@ std::string inQuotes(const std::string &text)
     return out + "\"";
 }
 
+/// Returns false for other XML files, which are data, and if there is none.
+bool isDescription(const std::string &file)
+{
+    char head[1000] = "";
+    std::ifstream(file).read(head, sizeof(head) - 1);
+    return strstr(head, "<Query");
+}
+
+std::string toText(hash64_t hash)
+{
+    StringBuffer text;
+    return text.appendFormat("%016llx", static_cast<unsigned long long>(hash)).text();
+}
+
 /// Writes the source code of the resource table. The assembler includes the bytes, so they need no parsing, no copy and
 /// no limit.
 class ResourceTable
@@ -53,7 +68,7 @@ public:
     {
         std::string label = "quirnResource" + std::to_string(count++);
         std::string bytes = readFile(file);
-        const std::string hash = textOf(hashBytes64(bytes.size(), bytes.data(), 0));
+        const std::string hash = toText(hashBytes64(bytes.size(), bytes.data(), 0));
         hashOfAll = hashBytes64(hash.size(), hash.data(), hashOfAll);
         // The hash makes the source change with the bytes, as the compiler would not notice otherwise.
         contents += "    .balign 16\n" + label + ":\n    .incbin " + inQuotes(fs::absolute(file)) + " /* " + hash +
@@ -72,15 +87,9 @@ public:
     }
 
     /// Returns a hash that changes if any of the resources changes.
-    std::string getHash() const { return textOf(hashOfAll); }
+    std::string getHash() const { return toText(hashOfAll); }
 
 private:
-    static std::string textOf(hash64_t hash)
-    {
-        StringBuffer text;
-        return text.appendFormat("%016llx", static_cast<unsigned long long>(hash)).text();
-    }
-
     unsigned count = 0;
     hash64_t hashOfAll = 0;
     std::string contents, labels, entries;
@@ -99,14 +108,24 @@ std::string exportSteps(const IPropertyTree &workunit)
 }
 } // namespace
 
-void embedQuery(const EmbedRequest &request)
+std::string embedQuery(const EmbedRequest &request)
 {
-    const bool listsSteps = !request.object.empty();
-    const std::string steps = listsSteps ? readObjectSection(request.object.c_str(), QUIRN_STEP_SECTION) : "";
+    std::string file = request.description, steps, warnings;
+    if (!request.object.empty()) {
+        steps = readObjectSection(request.object.c_str(), QUIRN_STEP_SECTION);
+        const std::string beside = fs::path(file).replace_extension(".xml");
+        if (steps.empty() && fs::exists(beside))
+            file = beside;
+        else if (isDescription(beside))
+            throwErrorf(MSGAUD_user, errorBadData,
+                        "%s:1: error: the steps of this query are also in the QUIRN_QUERY of %s. Remove one of the two",
+                        beside.c_str(), file.c_str());
+    }
+    const bool listsSteps = !file.ends_with(".xml");
     Owned<IPropertyTree> workunit(
-        compileQueryDescription(request.description.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
-    if (listsSteps)
-        checkHelpersAreUsed(request.description.c_str(), readFile(request.description));
+        compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
+    if (listsSteps && !request.sources.empty())
+        warnings = findUnusedHelpers(file.c_str(), readFile(file), readFile(request.sources), readFile(request.object));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;
@@ -126,8 +145,10 @@ void embedQuery(const EmbedRequest &request)
         table.add(i + 1, type, name, file);
     }
     if (!request.sources.empty()) {
-        writeFile(directory / "madefrom", table.getHash() + "\n" + readFile(request.sources));
+        const std::string code = readFile(request.sources);
+        writeFile(directory / "madefrom", table.getHash() + "\n" + toText(hashBytes64(code.size(), code.data(), 0)));
         table.add(1, "MADEFROM", "", directory / "madefrom");
     }
     writeFile(directory / "resources.cpp", table.getText() + (listsSteps ? exportSteps(*workunit) : ""));
+    return warnings;
 }

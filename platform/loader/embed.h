@@ -44,8 +44,10 @@ struct QueryDescription
 };
 /// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
 QueryDescription readListedSteps(const std::string &section);
-/// Refuses the source of a query if it has a helper that no step uses. The compiler leaves no trace of such a helper.
-void checkHelpersAreUsed(const char *file, std::string source);
+/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler leaves no trace
+/// of it in the object file. `code` is what the compiler has read, without comments.
+std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
+                              const std::string &object);
 
 struct EmbedRequest
 {
@@ -54,12 +56,13 @@ struct EmbedRequest
         std::string type;
         std::string file;
     };
-    std::string name; // the name of the query; its library is "lib<name>.so"
-    std::string description;
+    std::string name;              // the name of the query; its library is "lib<name>.so"
+    std::string description;       // an XML file, or the source code of `object`, which can have an XML file beside it
     std::vector<std::string> data; // become "DATA" 1, 2, ...
     std::vector<ManifestFile> manifest;
     std::string directory;    // gets workunit.xml, resources.cpp and madefrom
-    std::string sources = {}; // a file that changes with the code of the library; empty: no "MADEFROM"
-    std::string object = {};  // set if the description is the source code of this object file
+    std::string sources = {}; // a file with what the compiler has read of the author's code; empty: no "MADEFROM"
+    std::string object = {};
 };
-void embedQuery(const EmbedRequest &request);
+/// Returns warnings for the author, a line each.
+std::string embedQuery(const EmbedRequest &request);

@@ -50,12 +50,6 @@ template <class I> class CTakesValues : public CVundArgOf<I>
 {
 public:
     using CVundArgOf<I>::CVundArgOf;
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        CVundArgOf<I>::onStart(extract, extra);
-        for (RequestMember &value : values_)
-            extra ? value.read(*extra) : value.ask(this->ctx);
-    }
     void serializeStartContext(MemoryBuffer &out) override
     {
         for (const RequestMember &value : values_)
@@ -63,6 +57,12 @@ public:
     }
 
 protected:
+    void takeValues(const byte *extract, MemoryBuffer *extra) override
+    {
+        CVundArgOf<I>::takeValues(extract, extra);
+        for (RequestMember &value : values_)
+            extra ? value.read(*extra) : value.ask(this->ctx);
+    }
     template <class T> void fromRequest(const char *name, T &member)
     {
         constexpr bool isPossible = std::is_constructible_v<RequestMember::Target, T *>;

@@ -35,10 +35,8 @@ public:
     // Reads a row: people.read(row).getText(0)
     RtlDynRow read(const void *row) const
     {
-        if (!row)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                        "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
-                        record.queryLayout());
+        if (__builtin_expect(!row || rtlTriesCode, 0))
+            rtlCheckRow(record, row);
         return RtlDynRow(record, row);
     }
     // Returns the number of a field, for a helper to keep: const unsigned age = people.field("age");
@@ -397,9 +395,8 @@ public:
     }
     explicit WithChildren(GivenFormat output) : WithChildren(formatOfInput(), 0, output) {}
     void takeNumber(unsigned childQuery) { childQuery_ = childQuery; }
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         graph_.take(ctx->resolveChildQuery(childQuery_, this));
     }
     size32_t transform(ARowBuilder &out, const void *row) override

@@ -182,11 +182,12 @@ public:
         static_assert(isHelper || !std::is_invocable_v<F>, "This class is no helper: derive it from CVundArgOf");
         if constexpr (isHelper) { // else the compiler has said what is wrong
             using Helper = std::remove_pointer_t<std::invoke_result_t<F>>;
-            helpers[id].make = makeHelper<F>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
             helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
             static_assert(isStorable<F>, "A step can use up to four local variables of the type int. "
                                          "Define others, such as texts, above QUIRN_QUERY");
+            if constexpr (isStorable<F>)
+                helpers[id].make = makeHelper<F>;
             if constexpr (isStorable<F> && !std::is_empty_v<F>)
                 std::ranges::copy(std::bit_cast<Bytes<F>>(make), helpers[id].values);
             set(id, "kind", nameInterface(static_cast<const Helper *>(nullptr)));
@@ -269,13 +270,19 @@ template <class F> struct StepSection : StepTable
     StepHelper helpers[sizes[1]] = {};
 };
 
+// The compiler says this name if the list of steps is within a class, because the } of the class is missing.
+template <class F> struct A_brace_is_missing_above : StepSection<F>
+{
+    consteval A_brace_is_missing_above(F list) : StepSection<F>(list) {}
+};
+
 #pragma GCC system_header // so that the compiler does not list these macros with each mistake
 
 // A variable of the block that has the name of a format hides it: -Wshadow says so.
 #define QUIRN_QUERY                                                                                                    \
-    _Pragma("GCC diagnostic warning \"-Wshadow\"") __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),   \
-                                                                  used)) inline constexpr StepSection quirnSteps =     \
-        [](QuerySteps & query)
+    _Pragma("GCC diagnostic warning \"-Wshadow\"")                                                                     \
+        __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),                                              \
+                       used)) inline const A_brace_is_missing_above quirnSteps = [](QuerySteps & query)
 
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))
@@ -283,6 +290,11 @@ template <class F> struct StepSection : StepTable
 #define QUIRN_SCAN2(...) QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(QUIRN_SCAN3(__VA_ARGS__))))
 #define QUIRN_SCAN3(...) __VA_ARGS__
 #define QUIRN_EACH(Class, ...)                                                                                         \
-    query.add([=] { return rtlShowClass(new Class); }, __LINE__) __VA_OPT__(>> QUIRN_AGAIN QUIRN_NOTHING()(__VA_ARGS__))
-#define QUIRN_AGAIN() QUIRN_EACH
+    query.add(                                                                                                         \
+        [=] {                                                                                                          \
+            static_assert(sizeof(Class));                                                                              \
+            return rtlShowClass(new Class);                                                                            \
+        },                                                                                                             \
+        __LINE__) __VA_OPT__(>> QUIRN_HAS_TOO_MANY_STEPS QUIRN_NOTHING()(__VA_ARGS__))
+#define QUIRN_HAS_TOO_MANY_STEPS() QUIRN_EACH
 #define QUIRN_NOTHING

@@ -6,7 +6,6 @@
 #include "platform/tree/xml.h"
 
 #include <algorithm>
-#include <span>
 #include <sstream>
 
 /// Returns the name of a kind of steps. `text` is its number, or what the interface of the helper is for: "Sort" in
@@ -64,32 +63,26 @@ try {
     throwError(MSGAUD_user, errorBadData, "The list of the query's steps is damaged");
 }
 
-void checkHelpersAreUsed(const char *file, std::string source)
+std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
+                              const std::string &object)
 {
-    // Comments and texts may contain the name of a helper, or brackets. A ' is also in numbers such as 10'000.
-    static const TextPattern unread(
-        R"re(//.*|(?s:/\*.*?\*/|R"\(.*?\)")|"(?:\\.|[^"\\])*"|\b\d(?:'?\w)*|'(?:\\.|[^'\\])*')re", false);
-    // At the beginning of a line that is not within a macro.
     static const TextPattern definition(
-        R"re((?:\A|[^\\]\n)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re",
-        false);
-    TextSpan found[3]; // the whole, the name, the base
-    for (unsigned at = 0; unread.find(source.size(), source.data(), at, found, 1); at = found->start + found->length)
-        for (char &c : std::span(source).subspan(found->start, found->length))
-            c = c == '\n' ? c : ' ';
-    const auto has = [](const std::string &code, const std::string &pattern) {
-        return TextPattern(pattern.c_str(), false).found(code.size(), code.data());
-    };
-    for (unsigned at = 0; definition.find(source.size(), source.data(), at, found, 3); at = found[1].start) {
-        const std::string name = source.substr(found[1].start, found[1].length);
-        const std::string base = source.substr(found[2].start, found[2].length);
-        size_t end = std::min(source.find('{', found[1].start), source.size());
-        for (unsigned open = 1; open && end < source.size();)
-            open += source[++end] == '{' ? 1 : source[end] == '}' ? -1 : 0;
-        const std::string rest = source.substr(end); // without ";" at its beginning, this is the type of a variable
-        const bool isHelper = base != "std" && !has(source, "\\b(struct|class)\\s+" + base + "\\s*\\{");
-        if (isHelper && has(rest, "^.\\s*;") && !has(source.substr(0, found[1].start) + rest, "\\b" + name + "\\b"))
-            throwErrorf(MSGAUD_user, errorBadData, "%s:%zu: %s is never used: write it into STEPS, or remove it", file,
-                        1 + std::count(source.begin(), source.begin() + found[1].start, '\n'), name.c_str());
+        R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re", false);
+    const std::string word = "\\b(?:struct|class)\\s+";
+    std::string warnings;
+    TextSpan found[3], place; // the whole, the name, the base
+    for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 3); at = found[2].start) {
+        const std::string name = code.substr(found[1].start, found[1].length);
+        const std::string base = code.substr(found[2].start, found[2].length);
+        const bool isHelper =
+            base != "std" && !TextPattern((word + base + "\\s*\\{").c_str(), false).found(code.size(), code.data());
+        const bool isUsed = object.find(std::to_string(name.size()) + name) != object.npos; // in the name of its table
+        // A header may have helpers for other queries, too.
+        if (isHelper && !isUsed &&
+            TextPattern((word + name + "\\b").c_str(), false).find(source.size(), source.data(), 0, &place, 1))
+            warnings += std::string(file) + ":" +
+                        std::to_string(1 + std::count(source.begin(), source.begin() + place.start, '\n')) +
+                        ": warning: no step uses " + name + ". Write it into STEPS, or remove it\n";
     }
+    return warnings;
 }

@@ -1,10 +1,11 @@
-// Records what happens to index nodes and queries in a file, for replay and analysis.
+// Records what happens to index nodes in a file, for replay and analysis.
 #pragma once
 
 #include "platform/core/text.h"
 
 #include <atomic>
 #include <cstdint>
+#include <initializer_list>
 
 struct EventRecordingSummary
 {
@@ -19,18 +20,15 @@ enum RecordedEvent : uint8_t
     EventNodeHit = 2,
     EventNodeMiss = 3,
     EventNodeLoaded = 4,
-    EventQueryStart = 5,
-    EventQueryStop = 6,
-    EventPaused = 7,
-    EventResumed = 8
+    EventPaused = 5,
+    EventResumed = 6
 };
 
 class EventRecorder
 {
 public:
     /// Starts a recording.
-    /// `options` is a list with commas: "index" (the default) for node events, "query" for starts and stops of queries,
-    /// and "maxmb=N" for the size at which the recording pauses (1024).
+    /// `options` may be "maxmb=N", which is the size at which the recording pauses (1024).
     /// `filename` is a plain name in the log directory, because it may come from a client. The file must not exist yet.
     /// Null creates a name from the component and the time.
     /// `held` starts the recording paused.
@@ -45,11 +43,10 @@ public:
     void record(RecordedEvent event, uint64_t id, uint64_t position, uint64_t size, uint64_t ns);
     void recordFile(uint64_t id, const char *name, uint64_t size); // also works while the recording is paused
 
-    void pauseWriting() { active.store(false, std::memory_order_relaxed); } // only the recorder's own thread calls this
-
 private:
     friend EventRecorder &queryEventRecorder();
     constexpr EventRecorder() = default;
+    void add(RecordedEvent event, std::initializer_list<uint64_t> numbers, const char *name = nullptr);
 
     std::atomic<bool> active{false}; // a recording is running and not paused
 };

@@ -2,6 +2,7 @@
 
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
+#include "platform/core/plainbytes.h"
 #include "platform/threads/thread.h"
 
 #include <algorithm>
@@ -39,33 +40,15 @@ LogWriter &LogWriter::query()
 
 // ---- Lines ----
 
-/// Returns whether any of eight bytes is a control character (below ' ' or 0x7f).
-static bool hasControl(const char *text)
-{
-    constexpr uint64_t each = 0x0101010101010101;
-    uint64_t bytes;
-    memcpy(&bytes, text, sizeof(bytes));
-    const uint64_t others = bytes ^ each * 0x7f;
-    return ((bytes - each * ' ') & ~bytes & each * 0x80) || ((others - each) & ~others & each * 0x80);
-}
-
 static bool isControl(char c) { return uint8_t(c) < ' ' || c == 0x7f; }
 
-static bool hasControl(std::string_view text)
-{
-    for (; text.size() >= 8; text.remove_prefix(8))
-        if (hasControl(text.data()))
-            return true;
-    return std::any_of(text.begin(), text.end(), isControl);
-}
-
 // Escapes a text, because a text must not be able to look like a separate log line or to control a terminal. Returns
-// the text itself if it needs no change, and otherwise `changed`.
+// the text itself if it is plain, and otherwise `changed`.
 static std::string_view escaped(std::string_view text, std::string &changed)
 {
     while (text.ends_with('\n') || text.ends_with('\r')) // so that every remaining line break is followed by something
         text.remove_suffix(1);
-    if (!hasControl(text))
+    if (const char *end = text.data() + text.size(); skipPlain<'\x7f'>(text.data(), end) == end)
         return text;
     changed.clear();
     for (size_t i = 0; i < text.size(); i++) {

@@ -6,6 +6,7 @@
 #include "platform/threads/lock.h"
 
 #include <atomic>
+#include <charconv>
 #include <memory>
 #include <string>
 #include <vector>
@@ -64,18 +65,7 @@ const char *acceptId(const char *id)
 
 bool readHex(const char *text, unsigned digits, uint64_t &value)
 {
-    value = 0;
-    for (unsigned i = 0; i < digits; i++) {
-        char c = text[i];
-        unsigned digit = c >= '0' && c <= '9'   ? unsigned(c - '0')
-                         : c >= 'a' && c <= 'f' ? unsigned(c - 'a' + 10)
-                         : c >= 'A' && c <= 'F' ? unsigned(c - 'A' + 10)
-                                                : 16;
-        if (digit == 16)
-            return false;
-        value = value << 4 | digit;
-    }
-    return true;
+    return std::from_chars(text, text + digits, value, 16).ptr == text + digits;
 }
 
 // What all spans of a request share.

@@ -17,7 +17,8 @@ char *rtlCopyText(const char *text)
 
 void rtlMissingOperation(const char *name)
 {
-    throwErrorf(RtlErrMissingOperation, "Helper operation %s is not supplied", name);
+    throwErrorf(RtlErrMissingOperation,
+                "The helper lacks the function %s. Write it with the parameters that it has in the interface", name);
 }
 
 void rtlFailLimit() { throw makeUserError(RtlErrRowLimit, "Row limit exceeded"); }

@@ -138,6 +138,7 @@ struct ICodeContext
     virtual unsigned getWorkflowId() const = 0; // 0: no graph is being executed
     virtual ISectionTimer *registerStatsTimer(unsigned activityId, const char *name, unsigned statsOption) = 0;
 };
+extern ICodeContext *const rtlNoRequest; // all of its operations throw
 
 struct IGlobalCodeContext // the order of the operations is fixed; no reference count
 {

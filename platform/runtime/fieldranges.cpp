@@ -265,8 +265,6 @@ IFieldFilter *FieldRanges::createFilter(const RtlRecord &record, unsigned i) con
 {
     const unsigned field = fieldOf(i);
     const size32_t size = record.typeOf(field).size;
-    if (isSingle(i))
-        return createValueFilter(record, field, size, low(i));
     return createRangeFilter(record, field, {low(i), low(i) + size}, {high(i), high(i) + size});
 }
 

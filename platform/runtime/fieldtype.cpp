@@ -216,6 +216,22 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
     return length <= available - headerSize ? headerSize + length : NotFound;
 }
 
+/// Returns the number at the start of a text, or 0 if the text is empty. Any other text is in a field that the author
+/// of the query has taken for another one.
+static double beginningReal(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    double value = 0;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+    constexpr size_t mostShown = 100;
+    if (result.ec == std::errc::invalid_argument && !text.empty())
+        throwErrorf(errorBadText, "The field is read as a number, but has the text \"%.*s\". Fields count from 0",
+                    int(std::min(text.size(), mostShown)), text.data());
+    return result.ec == std::errc() ? value : 0;
+}
+
 /// This is a function of its own so that the common case needs few registers.
 [[gnu::noinline]] static int64_t convertToInt(const RtlFieldType &type, const byte *value)
 {
@@ -233,6 +249,7 @@ size32_t RtlFieldType::measure(const byte *value, size32_t available) const
     }
     case RtlTypeKind::text: {
         std::string_view text = type.getText(value);
+        beginningReal(text); // refuses what is no number
         return rtlStrToInt8(text.size(), text.data());
     }
     default:
@@ -340,17 +357,6 @@ void RtlFieldType::findQuickWays()
     }
 }
 
-/// Returns the number at the start of a text.
-static double beginningReal(std::string_view text)
-{
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
-    if (text.starts_with('+'))
-        text.remove_prefix(1);
-    double value = 0;
-    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
-    return result.ec == std::errc() ? value : 0;
-}
-
 double RtlFieldType::getReal(const byte *value) const
 {
     switch (kind) {
@@ -430,13 +436,8 @@ StringBuffer &RtlFieldType::appendText(const byte *value, StringBuffer &out) con
         std::string_view text = getText(value);
         return out.append(text.size(), text.data());
     }
-    case RtlTypeKind::data: {
-        size32_t length = valueSize(value) - headerSize;
-        for (size32_t i = 0; i < length; i++)
-            out.append("0123456789ABCDEF"[value[headerSize + i] >> 4])
-                .append("0123456789ABCDEF"[value[headerSize + i] & 15]);
-        return out;
-    }
+    case RtlTypeKind::data:
+        return out.appendHex(valueSize(value) - headerSize, value + headerSize, true);
     default:
         throwUnexpected("text wanted from a field that holds no single value");
     }

@@ -214,55 +214,6 @@ private:
     std::vector<Range> ranges;
 };
 
-// Lookups make one of these for each key that they search.
-class ValueFilter : public CInterfaceOf<IFieldFilter>
-{
-public:
-    ValueFilter(const RtlRecord &record, unsigned number, size32_t size, const void *given)
-        : number(number), field(record.queryField(number)), value(static_cast<const char *>(given), size)
-    {
-        if (type().isText() && type().size > size)
-            value.resize(type().size, ' ');
-        if (type().measure(stored(), size32_t(value.size())) != value.size())
-            failFilter("value of another size", field.name.c_str(), MSGAUD_programmer);
-    }
-
-    unsigned getField() const override { return number; }
-    bool isWild() const override { return false; }
-    unsigned getScore() const override { return type().size ? type().size : 5; }
-    unsigned getNumRanges() const override { return 1; }
-    const byte *queryLow(unsigned, bool &included) const override
-    {
-        included = true;
-        return stored();
-    }
-    const byte *queryHigh(unsigned, bool &included) const override
-    {
-        included = true;
-        return stored();
-    }
-    const byte *querySingleValue() const override { return stored(); }
-    int compareWithRange(const byte *other, unsigned) const override
-    {
-        const int order = type().compare(other, stored());
-        return (order > 0) - (order < 0);
-    }
-    bool matches(const byte *other) const override { return type().compare(other, stored()) == 0; }
-    StringBuffer &describe(StringBuffer &out) const override
-    {
-        describeValue(type(), stored(), out.append(field.name.c_str()).append('='));
-        return out;
-    }
-
-private:
-    const RtlFieldType &type() const { return field.type; }
-    const byte *stored() const { return reinterpret_cast<const byte *>(value.data()); }
-
-    const unsigned number;
-    const RtlField &field;
-    std::string value; // short values need no allocation
-};
-
 // ---- Values of one type as bounds in another ---------------------------------------------------------------------
 
 /// Returns the bytes as the field stores them. If they are too long for a fixed field, they are cut between any two
@@ -360,7 +311,7 @@ public:
         name.erase(name.find_last_not_of(' ') + 1);
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
-            throwErrorf(RtlErrBadFilter, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
+            throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
                         record.queryLayout());
         at = equals + 1;
         type = &record.typeOf(field);
@@ -559,12 +510,8 @@ IFieldFilter *createTextFilter(const RtlRecord &record, const char *name, std::s
     const unsigned field = record.findField(name);
     if (field != NotFound && record.typeOf(field).isText()) {
         const RtlFieldType &type = record.typeOf(field);
-        if (!type.size || std::max(low.size(), high.size()) <= type.size) {
-            std::vector<byte> lowest = storedBytes(type, low);
-            if (low == high)
-                return new ValueFilter(record, field, size32_t(lowest.size()), lowest.data());
-            return createRangeFilter(record, field, std::move(lowest), storedBytes(type, high));
-        }
+        if (!type.size || std::max(low.size(), high.size()) <= type.size)
+            return createRangeFilter(record, field, storedBytes(type, low), storedBytes(type, high));
         static const RtlFieldType anyText = parseFieldType("string");
         std::vector<Range> ranges;
         convertRange(type, anyText, storedBytes(anyText, low).data(), true, storedBytes(anyText, high).data(), true,
@@ -619,7 +566,13 @@ IFieldFilter *createValueFilter(const RtlRecord &record, unsigned field, size32_
     const RtlFieldType &type = record.typeOf(field);
     if (type.hasRows() || type.kind == RtlTypeKind::set)
         failFilter("a set or a dataset cannot be filtered", record.nameOf(field), MSGAUD_programmer);
-    return new ValueFilter(record, field, len, value);
+    const auto *given = static_cast<const byte *>(value);
+    std::vector<byte> stored(given, given + len);
+    if (type.isText() && type.size > len)
+        stored.resize(type.size, ' ');
+    if (type.measure(stored.data(), size32_t(stored.size())) != stored.size())
+        failFilter("value of another size", record.nameOf(field), MSGAUD_programmer);
+    return createRangeFilter(record, field, stored, stored);
 }
 
 IFieldFilter *createWildFilter(const RtlRecord &record, unsigned field)

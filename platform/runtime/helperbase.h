@@ -4,7 +4,8 @@
 // instance of an activity.
 //
 // On the server, `extra` is null. onCreate is called once, at the first start and after the dependencies of the
-// activity. onStart is called at every start, before the inputs start.
+// activity. onStart is called at every start, before the inputs start. When they are called, the bases of the helper
+// have taken what they need, so they need not call those of their base.
 //
 // On an agent, a helper serves one packet. onCreate has to read exactly what serializeCreateContext wrote on the
 // server, and onStart what serializeStartContext wrote, because more data follows.
@@ -19,13 +20,28 @@
 #include <concepts>
 #include <cstring>
 #include <initializer_list>
+#include <new>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 class MemoryBuffer;
 
-struct IHVundArg : IInterface // counted
+// Sets the bytes to 0. Compilers cannot see what it does. Otherwise they would leave it out before a constructor.
+void *rtlClear(void *, size_t);
+
+// Members without a first value are 0. Otherwise that would only be true for the first request: later ones reuse its
+// memory. (If these functions were not always inline, g++ would warn that the usual `delete` does not fit them.)
+struct BeginsAsZeros
+{
+    [[gnu::always_inline]] static void *operator new(size_t size) { return rtlClear(::operator new(size), size); }
+    [[gnu::always_inline]] static void *operator new(size_t size, std::align_val_t alignment)
+    {
+        return rtlClear(::operator new(size, alignment), size);
+    }
+};
+
+struct IHVundArg : IInterface, BeginsAsZeros // counted
 {
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
     virtual void checkWhenLoaded() {} // throws if the formats are wrong; called once, when the query is loaded
@@ -33,6 +49,22 @@ struct IHVundArg : IInterface // counted
     virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}
     virtual void serializeStartContext(MemoryBuffer &out) {}
+
+    // Activities call onCreate and onStart through these.
+    void create(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra)
+    {
+        takeContext(ctx, colocalParent);
+        onCreate(ctx, colocalParent, extra);
+    }
+    void begin(const byte *parentExtract, MemoryBuffer *extra)
+    {
+        takeValues(parentExtract, extra);
+        onStart(parentExtract, extra);
+    }
+
+protected:
+    virtual void takeContext(ICodeContext *ctx, IHVundArg *colocalParent) {}
+    virtual void takeValues(const byte *parentExtract, MemoryBuffer *extra) {}
 };
 
 typedef IHVundArg *(*HelperFactory)(); // the type of "fAc<activity id>", which returns a new helper with one reference
@@ -78,24 +110,18 @@ public:
     explicit CVundArgOf(GivenFormat outputMeta = nullptr) : meta(outputMeta) {}
     explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
+#pragma GCC diagnostic push // helpers for calls of libraries only have the function for one of several formats
+#pragma GCC diagnostic ignored "-Woverloaded-virtual"
     IOutputMetaData *queryOutputMeta() override { return meta; }
-    void onCreate(ICodeContext *c, IHVundArg *parent, MemoryBuffer *extra) override
-    {
-        ctx = c;
-        colocal = parent;
-        if (extra)
-            readCreateContext(*extra);
-    }
-    void onStart(const byte *extract, MemoryBuffer *extra) override
-    {
-        parentExtract = extract;
-        if (extra)
-            readStartContext(*extra);
-    }
+#pragma GCC diagnostic pop
 
 protected:
-    virtual void readCreateContext(MemoryBuffer &) {} // reads what serializeCreateContext wrote
-    virtual void readStartContext(MemoryBuffer &) {}  // reads what serializeStartContext wrote
+    void takeContext(ICodeContext *context, IHVundArg *parent) override
+    {
+        ctx = context;
+        colocal = parent;
+    }
+    void takeValues(const byte *extract, MemoryBuffer *) override { parentExtract = extract; }
     template <class T> T extractValue(size32_t offset) const
     {
         T v;
@@ -103,7 +129,7 @@ protected:
         return v;
     }
 
-    ICodeContext *ctx = nullptr;
+    ICodeContext *ctx = rtlNoRequest; // until onCreate
     IHVundArg *colocal = nullptr;
     const byte *parentExtract = nullptr;
     const HelperFormat meta;
@@ -136,7 +162,7 @@ constexpr const char *CurrentHelperBuild = "1.0"; // the build version in workun
 
 // "createProcess" returns one of these for each run. Only one thread uses it at a time, unless the workflow is
 // parallel.
-struct IOxtProcess : IInterface
+struct IOxtProcess : IInterface, BeginsAsZeros
 {
     // This has to be the code version of the workunit.
     virtual unsigned getHelperVersion() const { return CurrentHelperVersion; }

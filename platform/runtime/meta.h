@@ -33,8 +33,6 @@ struct IRecordSize : IInterface
     virtual size32_t getMinRecordSize() const = 0;
     virtual size32_t getFixedSize() const = 0; // 0: the size varies
 };
-// Returns the sizes of the same records, each `extra` bytes longer. Stored rows have an end-of-group byte.
-IRecordSize *createPaddedRecordSize(IRecordSize *, size32_t extra);
 
 struct IRowsetVisitor
 {

@@ -77,16 +77,11 @@ struct SteppedField // in bytes, within the row
 {
     unsigned offset, size;
 };
-struct IDistanceCalculator
-{
-    virtual uint64_t getDistance(const void *left, const void *right, unsigned numFields) = 0;
-};
 struct ISteppingMeta // the fields by which a reader can skip forward in a stream
 {
     virtual unsigned countFields() = 0;
     virtual const SteppedField *queryFields() = 0;
     virtual IRangeCompare *queryRangeCompare() = 0;
-    virtual IDistanceCalculator *queryDistanceCalculator() { return nullptr; }
 };
 // Fields of fixed size; in an index they have to be next to each other, and their bytes in the order of the values.
 class RtlSteppingMeta : public ISteppingMeta
@@ -104,7 +99,7 @@ private:
 };
 
 // For rows that are made from index rows and have the stepping fields under the same names.
-class RtlKeptStepping : public RtlSteppingMeta
+class RtlKeptStepping final : public RtlSteppingMeta
 {
 public:
     RtlKeptStepping(const RtlRecord &key, const RtlRecord &kept, const char *fields);

@@ -1,5 +1,8 @@
 #include "platform/runtime/rawrows.h"
+#include "platform/core/error.h"
 #include "platform/runtime/recordmeta.h"
+
+#include <vector>
 
 IOutputMetaData *rtlFormatOfWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data)
 {
@@ -38,4 +41,36 @@ bool rtlSameRows(IOutputMetaData *left, IOutputMetaData *right)
         if (!sameType(leftRecord->typeOf(i), rightRecord->typeOf(i)))
             return false;
     return true;
+}
+
+bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part)
+{
+    for (unsigned i = 0; i < part.countFields(); ++i)
+        if (const unsigned named = rows.findField(part.nameOf(i));
+            i >= rows.countFields() || (named != NotFound && named != i) || !sameType(rows.typeOf(i), part.typeOf(i)))
+            return false;
+    return true;
+}
+
+bool rtlTriesCode = false;
+static std::vector<const RtlRecord *> triedFormats; // their default rows are the rows that the code gets
+
+const byte *rtlTryRow(IOutputMetaData *format)
+{
+    static const byte ofAnyFormat[0x10000] = {};
+    rtlTriesCode = true;
+    const RtlRecord *record = format ? format->queryTypeInfo() : nullptr;
+    return record ? triedFormats.emplace_back(record)->queryDefaultRow() : ofAnyFormat;
+}
+
+void rtlCheckRow(const RtlRecord &wanted, const void *row)
+{
+    if (!row)
+        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                    "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
+                    wanted.queryLayout());
+    for (const RtlRecord *own : triedFormats)
+        if (own->queryDefaultRow() == row && !rtlBeginsWith(*own, wanted))
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The code of the helper reads a row of \"%s\" as one of \"%s\"",
+                        own->queryLayout(), wanted.queryLayout());
 }

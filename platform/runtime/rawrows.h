@@ -2,6 +2,7 @@
 
 #include "platform/core/types.h"
 
+class RtlRecord;
 struct IOutputMetaData;
 struct IXmlToRowTransformer;
 
@@ -13,3 +14,11 @@ IOutputMetaData *rtlFormatOfWholeRows(IXmlToRowTransformer *transformer, size32_
 /// Returns true if rows of one format can be read as rows of the other: they have the same types in the same order.
 /// Names do not matter.
 bool rtlSameRows(IOutputMetaData *left, IOutputMetaData *right);
+
+/// Returns true if `rows` begin with the fields of `part`. Other names are allowed, but no field of `part` may have the
+/// name of another field.
+bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part);
+
+/// Returns a row without values, for code of a query that is tried before it is published. From then on, rtlCheckRow
+/// refuses to read this row as one of another format. Null: its format is not known.
+const byte *rtlTryRow(IOutputMetaData *format);

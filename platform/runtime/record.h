@@ -79,7 +79,8 @@ struct RtlFieldType // immutable; part of its record
         return headerSize + length;
     }
 
-    // Numbers that are too large or too small become the nearest int64_t; texts are parsed.
+    // Numbers that are too large or too small become the nearest int64_t. A text has to begin with a number, unless it
+    // is empty.
     int64_t getInt(const byte *value) const { return readInt(*this, value); }
     uint64_t getUInt(const byte *value) const { return readUInt(*this, value); }
     double getReal(const byte *value) const;
@@ -230,6 +231,8 @@ private:
 };
 
 [[noreturn]] void rtlThrowNoField(const RtlRecord &, unsigned field);
+extern bool rtlTriesCode;                                   // whether rtlTryRow has made rows
+void rtlCheckRow(const RtlRecord &wanted, const void *row); // throws if the row is null, or known to have other fields
 
 // Reads the fields of one row.
 class RtlDynRow

@@ -297,26 +297,3 @@ void BorrowedOutputMetaData::set(IOutputMetaData *newMeta)
     minSize = newMeta ? newMeta->getMinRecordSize() : 0;
     flags = newMeta ? newMeta->getMetaFlags() : 0;
 }
-
-namespace {
-
-class PaddedRecordSize : public CInterfaceOf<IRecordSize>
-{
-public:
-    PaddedRecordSize(IRecordSize *inner, size32_t extra) : inner(inner), extra(extra) {}
-    size32_t getRecordSize(const void *row) override { return inner->getRecordSize(row) + extra; }
-    size32_t getMinRecordSize() const override { return inner->getMinRecordSize() + extra; }
-    size32_t getFixedSize() const override
-    {
-        size32_t fixed = inner->getFixedSize();
-        return fixed ? fixed + extra : 0;
-    }
-
-private:
-    Linked<IRecordSize> inner;
-    size32_t extra;
-};
-
-} // namespace
-
-IRecordSize *createPaddedRecordSize(IRecordSize *inner, size32_t extra) { return new PaddedRecordSize(inner, extra); }

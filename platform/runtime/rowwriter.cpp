@@ -41,19 +41,11 @@ static const RtlRecord *findFormat(const ARowBuilder &out, const RtlFirstRow &an
     return format ? format->queryTypeInfo() : nullptr;
 }
 
-/// Returns whether the rows have the same types, and no name at another place.
-static bool fits(const RtlRecord &written, const RtlRecord &wanted)
-{
-    for (unsigned i = 0; i < written.countFields(); ++i)
-        if (const unsigned found = wanted.findField(written.nameOf(i)); found != NotFound && found != i)
-            return false;
-    return rtlSameRows(written.queryFormat(), wanted.queryFormat());
-}
-
 [[gnu::noinline]] static void checkFirstRow(const ARowBuilder &out, const RtlRecord &written)
 {
     const RtlRecord *wanted = findFormat(out, std::exchange(rtlFirstRow, {}));
-    if (wanted && wanted != &written && queryRecordMeta(written).isStrict() && !fits(written, *wanted))
+    if (wanted && wanted != &written && queryRecordMeta(written).isStrict() &&
+        (written.countFields() != wanted->countFields() || !rtlBeginsWith(*wanted, written)))
         throwErrorf(MSGAUD_user, RtlErrBadLayout,
                     "The rows have to be \"%s\", but the code of the helper writes \"%s\"", wanted->queryLayout(),
                     written.queryLayout());
@@ -185,6 +177,8 @@ RtlRowWriter &RtlRowWriter::put(std::string_view text)
 
 RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
 {
+    if (rtlTriesCode && rows && field != end && field->type.child)
+        rtlCheckRow(*field->type.child->queryTypeInfo(), rows);
     struct Release // releases the set if the row does not take it
     {
         size32_t count;

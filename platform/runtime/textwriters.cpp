@@ -12,21 +12,6 @@ namespace {
 
 constexpr unsigned FlushLength = 32 << 10;
 
-void appendHex(StringBuffer &out, unsigned len, const void *data)
-{
-    const byte *bytes = static_cast<const byte *>(data);
-    for (unsigned i = 0; i < len; i++)
-        out.append("0123456789ABCDEF"[bytes[i] >> 4]).append("0123456789ABCDEF"[bytes[i] & 15]);
-}
-
-void appendDecimal(StringBuffer &out, const void *value, unsigned len, unsigned precision, bool isSigned)
-{
-    if (isSigned)
-        outputXmlDecimal(value, len, precision, nullptr, out);
-    else
-        outputXmlUDecimal(value, len, precision, nullptr, out);
-}
-
 unsigned trimmed(unsigned len, const char *text, unsigned flags)
 {
     while ((flags & XWFtrim) && len && text[len - 1] == ' ')
@@ -59,6 +44,27 @@ StringBuffer &textOf(IXmlStreamFlusher *flusher, StringBuffer &own)
 }
 
 } // namespace
+
+// ---- Numbers ---------------------------------------------------------------------------------------------------
+
+template <class N> void PlainValueWriter::writeNumber(const char *name, N value)
+{
+    char text[40];
+    writePlain(name, {text, std::to_chars(text, std::end(text), value).ptr});
+}
+void PlainValueWriter::outputBool(bool value, const char *name) { writePlain(name, value ? "true" : "false"); }
+void PlainValueWriter::outputInt(int64_t value, unsigned, const char *name) { writeNumber(name, value); }
+void PlainValueWriter::outputUInt(uint64_t value, unsigned, const char *name) { writeNumber(name, value); }
+void PlainValueWriter::outputReal(double value, const char *name) { writeNumber(name, value); }
+void PlainValueWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned,
+                                     const char *name)
+{
+    StringBuffer text;
+    (isSigned ? outputXmlDecimal : outputXmlUDecimal)(value, len, precision, nullptr, text);
+    writePlain(name, {text.text(), text.length()});
+}
+
+// ---- What has been written -------------------------------------------------------------------------------------
 
 GatheringWriter::GatheringWriter(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *flusher)
     : flags(flags), initialIndent(initialIndent), out(textOf(flusher, own)), flusher(&out == &own ? flusher : nullptr)
@@ -172,13 +178,13 @@ void CommonXmlWriter::outputEndNested(const char *name)
     endOutermost();
 }
 
-void CommonXmlWriter::writeValue(const char *name, size_t length, const char *text, bool encode)
+void CommonXmlWriter::writeValue(const char *name, std::string_view text, bool encode)
 {
     auto writeText = [&] {
         if (encode)
-            encodeXML(length, text, out);
+            encodeXML(text.size(), text.data(), out);
         else
-            out.append(length, text);
+            out.append(text.size(), text.data());
     };
     if (!name) {
         closeTag();
@@ -196,7 +202,7 @@ void CommonXmlWriter::writeValue(const char *name, size_t length, const char *te
         startLine();
         out.append('<');
         writeName(name);
-        if (length || (flags & XWFexpandempty)) {
+        if (!text.empty() || (flags & XWFexpandempty)) {
             out.append('>');
             writeText();
             out.append("</");
@@ -213,44 +219,21 @@ void CommonXmlWriter::outputString(unsigned len, const char *text, const char *n
 {
     len = trimmed(len, text, flags);
     if (!name || !isLeftOut(len))
-        writeValue(name, len, text, true);
+        writeValue(name, {text, len}, true);
 }
-void CommonXmlWriter::outputBool(bool value, const char *name)
-{
-    writeValue(name, value ? 4 : 5, value ? "true" : "false", false);
-}
-template <class N> void CommonXmlWriter::writeWhole(const char *name, N value)
-{
-    char digits[24];
-    writeValue(name, size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits, false);
-}
-void CommonXmlWriter::outputInt(int64_t value, unsigned, const char *name) { writeWhole(name, value); }
-void CommonXmlWriter::outputUInt(uint64_t value, unsigned, const char *name) { writeWhole(name, value); }
 void CommonXmlWriter::outputReal(double value, const char *name)
 {
-    StringBuffer text;
-    if (std::isnan(value))
-        text.append("NaN");
-    else if (std::isinf(value))
-        text.append(value < 0 ? "-INF" : "INF");
-    else
-        text.append(value);
-    writeValue(name, text.length(), text.text(), false);
-}
-void CommonXmlWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned,
-                                    const char *name)
-{
-    StringBuffer text;
-    appendDecimal(text, value, len, precision, isSigned);
-    writeValue(name, text.length(), text.text(), false);
+    if (std::isfinite(value))
+        return GatheringWriter::outputReal(value, name);
+    writePlain(name, std::isnan(value) ? "NaN" : value < 0 ? "-INF" : "INF");
 }
 void CommonXmlWriter::outputData(unsigned len, const void *data, const char *name)
 {
     if (isLeftOut(len))
         return;
     StringBuffer text;
-    appendHex(text, len, data);
-    writeValue(name, text.length(), text.text(), false);
+    text.appendHex(len, data, true);
+    writePlain(name, {text.text(), text.length()});
 }
 void CommonXmlWriter::outputQuoted(const char *text)
 {
@@ -364,10 +347,10 @@ void CommonJsonWriter::outputEndNested(const char *)
     endItem();
 }
 
-void CommonJsonWriter::writeValue(const char *name, size_t length, const char *text)
+void CommonJsonWriter::writePlain(const char *name, std::string_view text)
 {
     beginItem(name);
-    out.append(length, text);
+    out.append(text.size(), text.data());
     endItem();
 }
 
@@ -390,39 +373,16 @@ void CommonJsonWriter::outputString(unsigned len, const char *text, const char *
     // If an element has attributes and a text, the text needs a name of its own.
     writeQuoted(name || levels.size() == 1 ? name : "#value", len, text);
 }
-void CommonJsonWriter::outputBool(bool value, const char *name)
-{
-    writeValue(name, value ? 4 : 5, value ? "true" : "false");
-}
-template <class N> void CommonJsonWriter::writeWhole(const char *name, N value)
-{
-    char digits[24];
-    writeValue(name, size_t(std::to_chars(digits, std::end(digits), value).ptr - digits), digits);
-}
-void CommonJsonWriter::outputInt(int64_t value, unsigned, const char *name) { writeWhole(name, value); }
-void CommonJsonWriter::outputUInt(uint64_t value, unsigned, const char *name) { writeWhole(name, value); }
 void CommonJsonWriter::outputReal(double value, const char *name)
 {
-    StringBuffer text;
-    if (std::isfinite(value))
-        text.append(value);
-    else
-        text.append("null");
-    writeValue(name, text.length(), text.text());
-}
-void CommonJsonWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned,
-                                     const char *name)
-{
-    StringBuffer text;
-    appendDecimal(text, value, len, precision, isSigned);
-    writeValue(name, text.length(), text.text());
+    std::isfinite(value) ? GatheringWriter::outputReal(value, name) : writePlain(name, "null");
 }
 void CommonJsonWriter::outputData(unsigned len, const void *data, const char *name)
 {
     if (!len && (flags & XWFopt) && !levels.back().isArray)
         return;
     StringBuffer text;
-    appendHex(text, len, data);
+    text.appendHex(len, data, true);
     writeQuoted(name, text.length(), text.text());
 }
 void CommonJsonWriter::outputQuoted(const char *text) { out.append(text); }
@@ -493,13 +453,8 @@ StringBuffer &appendCsvText(StringBuffer &out, size_t len, const char *text)
         out.append(c == '"' ? "\"" : "").append(c);
     return out.append('"');
 }
-void SimpleOutputWriter::outputBool(bool value, const char *) { nextField().append(value); }
-void SimpleOutputWriter::outputInt(int64_t value, unsigned, const char *) { nextField().append(value); }
-void SimpleOutputWriter::outputUInt(uint64_t value, unsigned, const char *) { nextField().append(value); }
-void SimpleOutputWriter::outputReal(double value, const char *) { nextField().append(value); }
-void SimpleOutputWriter::outputDecimal(const void *value, unsigned len, unsigned precision, bool isSigned, const char *)
+void SimpleOutputWriter::outputData(unsigned len, const void *data, const char *)
 {
-    appendDecimal(nextField(), value, len, precision, isSigned);
+    nextField().appendHex(len, data, true);
 }
-void SimpleOutputWriter::outputData(unsigned len, const void *data, const char *) { appendHex(nextField(), len, data); }
 void SimpleOutputWriter::outputQuoted(const char *text) { nextField().append(text); }

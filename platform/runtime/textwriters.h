@@ -4,7 +4,7 @@
 
 #include "platform/core/text.h"
 #include "platform/runtime/xmlwriter.h"
-#include <string>
+#include <string_view>
 #include <vector>
 
 struct IXmlStreamFlusher
@@ -21,9 +21,26 @@ struct IXmlWriterExt : IXmlWriter
     virtual void flush(bool closing) = 0;
 };
 
+// Writes numbers and bools, whose text is the same in all forms.
+class PlainValueWriter : public CInterfaceOf<IXmlWriterExt>
+{
+public:
+    void outputBool(bool, const char *name) override;
+    void outputInt(int64_t, unsigned size, const char *name) override;
+    void outputUInt(uint64_t, unsigned size, const char *name) override;
+    void outputReal(double, const char *name) override;
+    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
+
+protected:
+    virtual void writePlain(const char *name, std::string_view text) = 0;
+
+private:
+    template <class N> void writeNumber(const char *name, N value);
+};
+
 // Holds the text of a writer, and passes it to a flusher if there is one. This happens when an outermost element ends
 // and there are 32 KiB, when `flush` is called, and finally in the destructor.
-class GatheringWriter : public CInterfaceOf<IXmlWriterExt>
+class GatheringWriter : public PlainValueWriter
 {
 public:
     ~GatheringWriter() override;
@@ -65,11 +82,7 @@ public:
     void outputBeginArray(const char *name) override { amongItems = true; }
     void outputEndArray(const char *name) override { amongItems = false; }
     void outputString(unsigned len, const char *text, const char *name) override;
-    void outputBool(bool, const char *name) override;
-    void outputInt(int64_t, unsigned size, const char *name) override;
-    void outputUInt(uint64_t, unsigned size, const char *name) override;
     void outputReal(double, const char *name) override;
-    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
 
@@ -88,8 +101,8 @@ private:
     void startLine();
     void endOutermost();
     void writeName(const char *name);
-    void writeValue(const char *name, size_t length, const char *text, bool encode);
-    template <class N> void writeWhole(const char *name, N value);
+    void writePlain(const char *name, std::string_view text) override { writeValue(name, text, false); }
+    void writeValue(const char *name, std::string_view text, bool encode);
 
     std::vector<Element> elements; // open elements
     bool amongItems = false;       // values are items of an array, so that empty ones are written, too
@@ -105,11 +118,7 @@ public:
     void outputBeginArray(const char *name) override;
     void outputEndArray(const char *name) override; // also writes one "}" for each "/" in the name
     void outputString(unsigned len, const char *text, const char *name) override;
-    void outputBool(bool, const char *name) override;
-    void outputInt(int64_t, unsigned size, const char *name) override;
-    void outputUInt(uint64_t, unsigned size, const char *name) override;
     void outputReal(double, const char *name) override;
-    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
     bool outputRecord(const JsonRecord &, const byte *row) override;
@@ -134,8 +143,7 @@ private:
     void beginItem(const char *name);
     void writeDelimiter();
     void endItem();
-    void writeValue(const char *name, size_t length, const char *text);
-    template <class N> void writeWhole(const char *name, N value);
+    void writePlain(const char *name, std::string_view text) override;
     void writeQuoted(const char *name, size_t length, const char *text);
 
     std::vector<Level> levels; // the first one is for the outermost members
@@ -148,7 +156,7 @@ enum XmlWriterType
 };
 IXmlWriterExt *createIXmlWriterExt(unsigned flags, unsigned initialIndent, IXmlStreamFlusher *, XmlWriterType);
 
-class SimpleOutputWriter : public CInterfaceOf<IXmlWriterExt> // plain text; fields are separated by ","
+class SimpleOutputWriter : public PlainValueWriter // plain text; fields are separated by ","
 {
 public:
     explicit SimpleOutputWriter(bool isCsv = false) : isCsv(isCsv) {} // CSV: texts are quoted if necessary
@@ -157,11 +165,6 @@ public:
     void outputBeginArray(const char *name) override {}
     void outputEndArray(const char *name) override {}
     void outputString(unsigned len, const char *text, const char *name) override;
-    void outputBool(bool, const char *name) override;
-    void outputInt(int64_t, unsigned size, const char *name) override;
-    void outputUInt(uint64_t, unsigned size, const char *name) override;
-    void outputReal(double, const char *name) override;
-    void outputDecimal(const void *, unsigned len, unsigned precision, bool isSigned, const char *name) override;
     void outputData(unsigned len, const void *, const char *name) override;
     void outputQuoted(const char *text) override;
     void clear() override;
@@ -171,6 +174,7 @@ public:
     void newline();
 
 private:
+    void writePlain(const char *, std::string_view text) override { nextField().append(text.size(), text.data()); }
     StringBuffer &nextField();
 
     const bool isCsv;

@@ -1,5 +1,5 @@
 #include "platform/store/changesignal.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include <climits>
 #include <fcntl.h>
 #include <linux/futex.h>

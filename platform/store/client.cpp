@@ -1,8 +1,8 @@
 #include "platform/store/client.h"
 #include "platform/core/clock.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/errorof.h"
 #include "platform/core/process.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/secret.h"
 #include "platform/observe/keepgoing.h"
 #include "platform/observe/log.h"
@@ -309,13 +309,14 @@ static bool isBelow(const std::filesystem::path &path, const std::filesystem::pa
     return !below.empty() && *below.begin() != "..";
 }
 
-/// Returns the folder that has the store and the data next to each other, and then also the query libraries. Returns an
-/// empty path if there is no such folder.
+/// Returns the folder that has the store, and then also the query libraries. Returns an empty path if the store has a
+/// place of its own: neither the working directory nor a folder beside the data.
 static std::filesystem::path findProject()
 {
     const auto findParent = [](const std::string &folder) { return makeAbsolute(folder).parent_path(); };
     const std::filesystem::path project = findParent(getStoreDirectory());
-    return project == findParent(getDataDirectory(0)) ? project : std::filesystem::path();
+    const bool isProject = project == findParent(getDataDirectory(0)) || project == std::filesystem::current_path();
+    return isProject ? project : std::filesystem::path();
 }
 
 bool isInOwnFolder(const char *path)

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "platform/core/descriptor.h"
 #include "platform/core/text.h"
-#include "platform/io/descriptor.h"
 #include "platform/io/file.h"
 
 #include <memory>

@@ -8,7 +8,7 @@
 // failure.
 
 #include "platform/core/clock.h"
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/io/file.h"
 #include "platform/store/changesignal.h"
 #include "platform/store/sqlitedb.h"

@@ -8,7 +8,6 @@ void CSteppingMeta::init(ISteppingMeta *from, bool isPostFiltered, unsigned flag
     numFields = from ? from->countFields() : 0;
     fields = from ? from->queryFields() : nullptr;
     compare = from ? from->queryRangeCompare() : nullptr;
-    distance = from ? from->queryDistanceCalculator() : nullptr;
     distributed = false;
     postFiltered = isPostFiltered;
     steppedFlags = flags;

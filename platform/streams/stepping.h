@@ -92,7 +92,6 @@ public:
     unsigned countFields() override { return numFields; }
     const SteppedField *queryFields() override { return fields; }
     IRangeCompare *queryRangeCompare() override { return compare; }
-    IDistanceCalculator *queryDistanceCalculator() override { return distance; }
     bool isDistributed() const override { return distributed; }
     bool isPostFiltered() const override { return postFiltered; }
     unsigned querySteppedFlags() const override { return steppedFlags; }
@@ -103,7 +102,6 @@ private:
     unsigned numFields = 0;
     const SteppedField *fields = nullptr;
     IRangeCompare *compare = nullptr;
-    IDistanceCalculator *distance = nullptr;
     bool distributed = false, postFiltered = false;
     unsigned steppedFlags = 0;
     double priority = noPriority;

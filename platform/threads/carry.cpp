@@ -195,17 +195,8 @@ struct Attributes
 };
 } // namespace
 
-/// Nothing cancels a thread. If the system's library does not know this, it locks memory before and after each call
-/// that may wait, such as `recv`.
-static void refuseCancelling()
-{
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
-    pthread_setcanceltype(PTHREAD_CANCEL_ASYNCHRONOUS, nullptr);
-}
-
 static void *launched(void *argument)
 {
-    refuseCancelling();
     std::unique_ptr<Launch> launch(static_cast<Launch *>(argument));
     launch->firstMemory.take();
     pthread_setname_np(pthread_self(), launch->name);

@@ -2,6 +2,7 @@
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
+#include "platform/core/descriptor.h"
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/core/text.h"
@@ -32,30 +33,6 @@ namespace {
 
 [[noreturn]] void throwSystemError(int error, const char *what) { throwErrorf(error, "%s: %s", what, strerror(error)); }
 
-class Descriptor
-{
-public:
-    Descriptor() = default;
-    explicit Descriptor(int fd) : fd(fd) {}
-    Descriptor(Descriptor &&other) noexcept : fd(std::exchange(other.fd, -1)) {}
-    Descriptor &operator=(Descriptor &&other) noexcept
-    {
-        std::swap(fd, other.fd);
-        return *this;
-    }
-    ~Descriptor() { close(); }
-    void close()
-    {
-        if (fd >= 0)
-            ::close(std::exchange(fd, -1));
-    }
-    int get() const { return fd; }
-    explicit operator bool() const { return fd >= 0; }
-
-private:
-    int fd = -1;
-};
-
 struct Pipe
 {
     Descriptor out, in; // the ends to read from and to write to
@@ -64,9 +41,9 @@ struct Pipe
 /// Moves a descriptor to a number above those of the standard streams, because the streams of the child replace these.
 void moveAboveStandard(Descriptor &descriptor)
 {
-    if (descriptor.get() > STDERR_FILENO)
+    if (descriptor.query() > STDERR_FILENO)
         return;
-    int high = fcntl(descriptor.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    int high = fcntl(descriptor.query(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
     if (high < 0)
         throwSystemError(errno, "Could not open a pipe");
     descriptor = Descriptor(high);
@@ -123,9 +100,9 @@ public:
     {
         while (check && !hasEnded()) {
             check();
-            pollfd polled{end.get(), POLLIN, 0};
+            pollfd polled{end.query(), POLLIN, 0};
             constexpr int withoutDescriptorMs = 10; // used if the system has no process descriptors
-            poll(&polled, 1, end ? checkEveryMs : withoutDescriptorMs);
+            poll(&polled, 1, end.query() >= 0 ? checkEveryMs : withoutDescriptorMs);
         }
         siginfo_t info;
         while (waitid(P_PID, id_t(pid), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
@@ -154,14 +131,14 @@ public:
     void wakePipes()
     {
         uint64_t one = 1;
-        if (write(abortEvent.get(), &one, sizeof(one)) < 0) {
+        if (write(abortEvent.query(), &one, sizeof(one)) < 0) {
             // The count is full, so they are awake already.
         }
     }
     /// Waits until the pipe is ready. Returns false if the program was aborted and its pipes must no longer be used.
     bool waitForPipe(int fd, short events, const std::function<void()> &check = {})
     {
-        pollfd polled[2] = {{fd, events, 0}, {abortEvent.get(), POLLIN, 0}};
+        pollfd polled[2] = {{fd, events, 0}, {abortEvent.query(), POLLIN, 0}};
         for (;;) {
             if (check)
                 check(); // called at least once, even if there is no need to wait
@@ -272,9 +249,9 @@ public:
         if (!pipe || !length)
             return 0;
         for (;;) {
-            if (!child->waitForPipe(pipe->get(), POLLIN, check))
+            if (!child->waitForPipe(pipe->query(), POLLIN, check))
                 throwSystemError(ECANCELED, "Could not read from a program");
-            ssize_t got = ::read(pipe->get(), data, length);
+            ssize_t got = ::read(pipe->query(), data, length);
             if (got >= 0)
                 return size_t(got);
             if (errno != EINTR)
@@ -341,8 +318,8 @@ public:
     /// Connects a standard stream to the pipe, or to the null device if there is no pipe.
     void connect(int standard, const Descriptor &pipe, int openFlags)
     {
-        if (pipe)
-            posix_spawn_file_actions_adddup2(&actions, pipe.get(), standard);
+        if (pipe.query() >= 0)
+            posix_spawn_file_actions_adddup2(&actions, pipe.query(), standard);
         else
             posix_spawn_file_actions_addopen(&actions, standard, "/dev/null", openFlags, 0);
     }
@@ -412,8 +389,8 @@ public:
             throw;
         }
         toChild = std::move(in.in);
-        if (toChild)
-            fcntl(toChild.get(), F_SETFL, O_NONBLOCK);
+        if (input)
+            fcntl(toChild.query(), F_SETFL, O_NONBLOCK);
         if (output)
             fromChild = std::make_shared<Descriptor>(std::move(out.out));
         if (error)
@@ -424,11 +401,11 @@ public:
     void write(size_t length, const void *data) override
     {
         auto from = static_cast<const char *>(data);
-        while (length && toChild) {
-            if (!child->waitForPipe(toChild.get(), POLLOUT, check))
+        while (length && toChild.query() >= 0) {
+            if (!child->waitForPipe(toChild.query(), POLLOUT, check))
                 throwSystemError(ECANCELED, "Could not write to a program");
             NoPipeSignal quiet;
-            ssize_t written = ::write(toChild.get(), from, length);
+            ssize_t written = ::write(toChild.query(), from, length);
             if (written >= 0) {
                 from += written;
                 length -= size_t(written);
@@ -463,7 +440,7 @@ public:
             if (timer.elapsedMs() >= ms)
                 return false;
             constexpr int stepMs = 10;
-            pollfd polled{fromChild ? fromChild->get() : -1, POLLIN, 0};
+            pollfd polled{fromChild ? fromChild->query() : -1, POLLIN, 0};
             char dropped[0x10000];
             if (poll(&polled, 1, stepMs) <= 0)
                 continue;
@@ -495,7 +472,7 @@ private:
         auto shared = std::make_shared<Descriptor>(std::move(pipe));
         pthread_detach(startSystemThread("programerrors", 0, [errors = errors, child = child, shared] {
             try {
-                errors->drain(shared->get(), *child);
+                errors->drain(shared->query(), *child);
             } catch (...) {
                 reportFailure("programerrors");
             }

@@ -50,7 +50,7 @@ ISyncedPropertyTree *createSyncedPropertyTree(IPropertyTree *taken);
 // need not exist.
 
 std::string getDataDirectory(unsigned replicationLevel); // from 0 to 3. Default: "data" in the working directory
-std::string getStoreDirectory();                         // default: beside the data
+std::string getStoreDirectory();                         // default: "store" in the working directory
 std::string getQueryDirectory();                         // default: "queries" in the working directory
 std::string getSpillDirectory();                         // default: beside the queries
 /// Default: a private directory of this user in $TMPDIR or /tmp, which is made if it does not exist.

@@ -69,8 +69,7 @@ std::string getDataDirectory(unsigned replicationLevel)
 
 std::string getStoreDirectory()
 {
-    return chooseDirectory(
-        {findOption("@storeDirectory"), findConfigured("store"), placeBeside(getDataDirectory(0), "store")});
+    return chooseDirectory({findOption("@storeDirectory"), findConfigured("store"), "store"});
 }
 
 std::string getQueryDirectory()

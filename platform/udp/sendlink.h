@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/io/descriptor.h"
+#include "platform/core/descriptor.h"
 #include "platform/rowmem/blocks.h"
 #include "platform/udp/datagram.h"
 #include "platform/udp/datagramsocket.h"

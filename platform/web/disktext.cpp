@@ -1,14 +1,14 @@
 #include "platform/web/disktext.h"
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
+#include "platform/io/file.h"
 #include "platform/io/socket.h"
-#include "platform/threads/lock.h"
+#include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 
-#include <atomic>
+#include <algorithm>
 #include <cstring>
 #include <string>
-#include <sys/resource.h>
-#include <unordered_map>
 
 uint64_t keyOfClient(const ISocket &socket)
 {
@@ -19,92 +19,135 @@ uint64_t keyOfClient(const ISocket &socket)
     return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
 }
 
+DiskPlace enterDisk(std::atomic<unsigned> &numThreads)
+{
+    constexpr unsigned most = 12;
+    const bool isFree = ++numThreads <= most;
+    DiskPlace place(&numThreads);
+    return isFree ? std::move(place) : nullptr;
+}
+
+/// A file that many texts share.
+class TextFile : public CInterface
+{
+public:
+    explicit TextFile(const char *directory) : io(createUnlinkedFile(directory)) {}
+
+    const Owned<IFileIO> io;
+    std::atomic<uint64_t> end{0};
+};
+
 namespace {
 struct Space
 {
     std::string directory; // only changed while the process starts
-    std::atomic<unsigned> numFiles{0};
+    uint64_t limit = 0;    // too
+    SharedRoom room;
     Mutex lock;
-    std::unordered_map<uint64_t, uint64_t> ofClients GUARDED_BY(lock);
-    uint64_t limit GUARDED_BY(lock) = 0, used GUARDED_BY(lock) = 0;
+    Linked<TextFile> latest GUARDED_BY(lock);
 };
 Space &space = *new Space; // never destroyed, because threads may use it until the process ends
+
+/// In case the file system cannot give back the space of a part, it comes back with the whole file.
+Linked<TextFile> getFile()
+{
+    constexpr uint64_t longest = 256 << 20;
+    LockScope block(space.lock);
+    if (!space.latest || space.latest->end > longest)
+        space.latest.take(new TextFile(space.directory.c_str()));
+    return space.latest;
+}
+
+void logWhyNot(IException *taken)
+{
+    const Owned<IException> failure(taken);
+    StringBuffer reason;
+    if (isDueAgain(failure->errorMessage(reason).text()))
+        logOperatorWarning("Long requests and replies cannot wait on the disk, and need memory: %s", reason.text());
+}
 } // namespace
 
 void DiskText::setSpace(const char *directory, uint64_t bytes)
 {
-    LockScope block(space.lock);
     space.directory = directory;
     space.limit = bytes;
 }
 
-unsigned DiskText::countFiles() { return space.numFiles; }
+uint64_t DiskText::queryUsed() { return space.room.queryUsed(); }
 
-/// Connections and other files need most of the descriptors.
-static IFileIO *openFile()
+uint64_t DiskText::findSpace()
 {
-    static const rlim_t most = [] {
-        rlimit limit;
-        return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur / 4 : 0;
-    }();
     try {
-        return space.numFiles < most ? createUnlinkedFile(space.directory.c_str()) : nullptr;
+        makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
+        return space.limit ? std::min(space.limit, freeBytesAt(space.directory.c_str())) : 0;
     } catch (...) {
-        dropCaught();
-        return nullptr;
+        logWhyNot(takeCaught());
+        return 0;
     }
+}
+
+DiskText::DiskText(uint64_t client) : room(space.room, client) {}
+
+DiskText::~DiskText()
+{
+    for (const Piece &piece : pieces)
+        file->io->freePart(piece.offset, piece.length);
 }
 
 bool DiskText::reserve(uint64_t bytes)
 {
-    if (bytes <= reserved)
+    // What was written counts twice if there is little space.
+    if (room.reserve(bytes, 0) || room.reserve(bytes, findSpace()))
         return true;
-    if (!file) {
-        file.take(openFile());
+    if (space.limit)
+        logWhyNot(makeErrorf(ENOSPC, "There is no more space for them in %s", space.directory.c_str()));
+    return false;
+}
+
+bool DiskText::append(size_t length, const void *bytes)
+{
+    constexpr uint64_t block = 4096; // file systems free only whole ones
+    try {
         if (!file)
-            return false;
-        ++space.numFiles;
-    }
-    makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
-    const uint64_t more = bytes - reserved, free = freeBytesAt(space.directory.c_str());
-    LockScope block(space.lock);
-    const uint64_t most = std::min(space.limit, free); // what was written counts twice if there is little space
-    uint64_t &ofClient = space.ofClients[client];
-    if (ofClient + more + space.used > most)
+            file = getFile();
+        pieces.push_back({file->end.fetch_add((length + block - 1) / block * block), length});
+        file->io->write(pieces.back().offset, size32_t(length), bytes);
+        size += length;
+        return true;
+    } catch (...) {
+        logWhyNot(takeCaught());
         return false;
-    ofClient += more;
-    space.used += more;
-    reserved = bytes;
-    return true;
-}
-
-DiskText::~DiskText()
-{
-    if (!file)
-        return;
-    --space.numFiles;
-    LockScope block(space.lock);
-    space.used -= reserved;
-    const auto ofClient = space.ofClients.find(client);
-    if (ofClient != space.ofClients.end() && !(ofClient->second -= reserved))
-        space.ofClients.erase(ofClient);
-}
-
-void DiskText::append(size_t length, const void *bytes)
-{
-    file->write(size, size32_t(length), bytes);
-    size += length;
+    }
 }
 
 void DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
 {
     out.ensureCapacity(length);
-    for (const uint64_t end = from + length; from < end;) {
-        char piece[0x10000];
-        const size32_t got = file->read(from, size32_t(std::min<uint64_t>(end - from, sizeof(piece))), piece);
-        if (!got)
-            throwError(errorBadData, "A part of a long request or reply was lost on the disk");
-        out.append(got, piece);
-        from += got;
+    for (const Piece &piece : pieces) {
+        while (length && from < piece.length) {
+            char bytes[0x10000];
+            const size32_t wanted = size32_t(std::min({length, piece.length - from, sizeof(bytes)}));
+            size32_t got = 0;
+            try {
+                got = file->io->read(piece.offset + from, wanted, bytes);
+            } catch (...) {
+                logWhyNot(takeCaught());
+            }
+            if (!got)
+                throwError(errorBadData, "A part of a long request or reply was lost on the disk");
+            out.append(got, bytes);
+            from += got;
+            length -= got;
+        }
+        from -= std::min(from, piece.length);
     }
+}
+
+void DiskText::takeLast(StringBuffer &out)
+{
+    const Piece last = pieces.back();
+    read(size - last.length, last.length, out);
+    size -= last.length;
+    pieces.pop_back();
+    file->io->freePart(last.offset, last.length);
 }

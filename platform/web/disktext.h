@@ -2,34 +2,56 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/io/file.h"
+#include "platform/web/memorybudget.h"
+
+#include <atomic>
+#include <memory>
+#include <vector>
 
 class ISocket;
+class TextFile;
 
 /// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
 uint64_t keyOfClient(const ISocket &socket);
 
-/// Text of a client in a file without a name. All of them share the space on the disk. A client gets no more than is
-/// left for others then, so nobody keeps others out, and nobody has to end for others.
-class DiskText : public CInterface
+/// The place of a thread at the disk. Few threads may be there at once for requests, and few for replies, so others can
+/// answer short requests while the disk is slow.
+struct LeaveDisk
+{
+    void operator()(std::atomic<unsigned> *numThreads) const { --*numThreads; }
+};
+using DiskPlace = std::unique_ptr<std::atomic<unsigned>, LeaveDisk>;
+DiskPlace enterDisk(std::atomic<unsigned> &numThreads); ///< returns null if there are too many
+
+/// Text of a client on the disk. Many texts share a file without a name, so they need no descriptors of their own.
+class DiskText
 {
 public:
-    explicit DiskText(uint64_t client) : client(client) {}
-    ~DiskText() override;
+    explicit DiskText(uint64_t client);
+    ~DiskText();
+    DiskText(const DiskText &) = delete;
+    DiskText &operator=(const DiskText &) = delete;
 
     static void setSpace(const char *directory, uint64_t bytes); // the default is none
-    static unsigned countFiles();
+    static uint64_t queryUsed();
+    static uint64_t findSpace(); ///< for all texts
 
-    /// Reserves space for so much in all. Returns false if there is not enough.
+    /// Reserves space for so much in all. Returns false if there is no more for this client.
     bool reserve(uint64_t bytes);
-    // These wait for the disk, and throw if it fails.
-    void append(size_t length, const void *bytes);
+    // These wait for the disk.
+    bool append(size_t length, const void *bytes); ///< returns false if the disk fails. The text is useless then
     void read(uint64_t from, uint64_t length, StringBuffer &out) const;
-    void cut(uint64_t length) { size = length; }
+    void takeLast(StringBuffer &out); ///< the part that was appended last
     uint64_t length() const { return size; }
 
 private:
-    const uint64_t client;
-    Owned<IFileIO> file;
-    uint64_t size = 0, reserved = 0;
+    struct Piece
+    {
+        uint64_t offset, length;
+    };
+
+    TextRoom room;
+    Linked<TextFile> file; // null until something is written
+    std::vector<Piece> pieces;
+    uint64_t size = 0;
 };

@@ -68,7 +68,7 @@ StringBuffer &HttpReply::startMember(TextMarkupFormat memberMarkup, bool isError
 {
     static constexpr unsigned longest = 0x10000; // a longer text is not extended, because that could copy it
     if (text.length() >= longest)
-        full.emplace_back(std::move(text), disk);
+        full.emplace_back(std::move(text), client);
     text.ensureCapacity(firstRoom);
     text.append(std::exchange(closing, ""));
     if (!isArray && memberMarkup != MarkupFmt_Unknown)
@@ -113,7 +113,8 @@ uint64_t HttpReply::length() const
 
 void HttpReply::prepareToAppend()
 {
-    if (replyMemory.isExceeded())
+    constexpr size_t fewParts = 3; // have short replies
+    if (full.size() > fewParts && !ReplyPart::findRoom(full))
         replyMemory.refuse(length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
@@ -129,7 +130,7 @@ void HttpReply::append(ReplyPart &&taken)
 {
     prepareToAppend();
     if (!text.isEmpty())
-        full.emplace_back(std::move(text), disk);
+        full.emplace_back(std::move(text), client);
     full.push_back(std::move(taken));
 }
 
@@ -277,14 +278,15 @@ uint64_t HttpReply::end(StringBuffer &out)
 
 std::vector<ReplyPart> HttpReply::takeParts(StringBuffer &&first)
 {
-    full.emplace(full.begin(), std::move(first), disk);
-    full.emplace_back(std::move(text), disk);
+    full.emplace(full.begin(), std::move(first), client);
+    full.emplace_back(std::move(text), client);
     return std::move(full);
 }
 
 void HttpReply::appendTo(StringBuffer &out) const
 {
+    StringBuffer copy;
     for (const ReplyPart &part : full)
-        part.appendTo(out);
+        out.append(part.length(), part.read(part.length(), copy, true));
     out.append(text);
 }

@@ -25,7 +25,7 @@ public:
     /// Call it after reset. For a request that is not HTTP, the reply is inactive. `client`: as keyOfClient.
     void begin(const HttpHelper &http, uint64_t client)
     {
-        disk.client = client;
+        this->client = client;
         active = http.isHttp();
         headAlone = http.wantsHeadAlone();
     }
@@ -68,7 +68,7 @@ private:
     void writeFault(IException *e, StringBuffer &out) const;
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
-    ReplyDisk disk;
+    uint64_t client = 0; // as keyOfClient
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool isSoap = false, isSoap12 = false;

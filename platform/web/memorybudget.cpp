@@ -7,14 +7,30 @@ MemoryBudget &requestMemory = *new MemoryBudget(3213, "This request takes too mu
 MemoryBudget &replyMemory = *new MemoryBudget(3212, "The reply is too large, or other replies take too much memory",
                                               "The reply is too large, or other replies take too much memory");
 
-bool MemoryBudget::reserve(uint64_t bytes, uint64_t most)
+bool SharedRoom::take(uint64_t client, uint64_t bytes, uint64_t most)
 {
+    if (client) {
+        LockScope block(lock);
+        uint64_t &ofClient = ofClients[client];
+        const bool isLeft = ofClient <= most && take(0, bytes, most - ofClient);
+        ofClient += isLeft ? bytes : 0;
+        if (!ofClient)
+            ofClients.erase(client);
+        return isLeft;
+    }
     uint64_t before = used;
     do {
         if (before + bytes > most)
             return false;
     } while (!used.compare_exchange_weak(before, before + bytes));
     return true;
+}
+
+uint64_t SharedRoom::queryHeldBy(uint64_t client) const
+{
+    LockScope block(lock);
+    const auto found = ofClients.find(client);
+    return found == ofClients.end() ? 0 : found->second;
 }
 
 void MemoryBudget::refuse(uint64_t held) const
@@ -25,17 +41,9 @@ void MemoryBudget::refuse(uint64_t held) const
 
 void MemoryRoom::count(uint64_t others)
 {
-    budget.add(size - held);
-    if (size > std::exchange(held, size) && budget.isExceeded())
+    const uint64_t before = std::exchange(held, size);
+    shared->take(0, size - before, UINT64_MAX);
+    const MemoryBudget &budget = static_cast<MemoryBudget &>(*shared);
+    if (size > before && budget.isExceededBy(size + others))
         budget.refuse(size + others);
-}
-
-bool MemoryRoom::reserve(uint64_t bytes, uint64_t most)
-{
-    if (bytes <= held)
-        return true;
-    if (!budget.reserve(bytes - held, most))
-        return false;
-    held = bytes;
-    return true;
 }

@@ -14,8 +14,7 @@ static constexpr unsigned firstRoom = 4000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
-    : client(client), logger(logger), markup(mlFmt), isBlocked(isBlocked), isRaw(isRaw),
-      isHttp(isHttp), disk{client ? client->queryClient() : 0}
+    : client(client), logger(logger), markup(mlFmt), isBlocked(isBlocked), isRaw(isRaw), isHttp(isHttp)
 {
 }
 
@@ -136,8 +135,8 @@ void FlushingStringBuffer::goOnAfter(FlushingStringBuffer &before, bool onlyFirs
         text = std::move(joined);
         wholeRows = wholeRows ? wholeRows - opening + moved : moved;
     } else {
-        payload.front().appendTo(joined, opening);
-        payload.front() = ReplyPart(std::move(joined), disk);
+        payload.front().skip(opening);
+        payload.emplace(payload.begin(), std::move(joined), client->queryClient());
     }
     payload.insert(payload.begin(), std::make_move_iterator(before.payload.begin()),
                    std::make_move_iterator(before.payload.end()));
@@ -274,8 +273,10 @@ void FlushingStringBuffer::send(unsigned length, bool last)
         hold();
         if (last)
             return; // movePayload will take the rest
-        payload.emplace_back(StringBuffer(length, text.text()), disk);
+        payload.emplace_back(StringBuffer(length, text.text()), client->queryClient());
         payloadSize += length;
+        if (!ReplyPart::findRoom(payload))
+            replyMemory.refuse(payloadSize);
     } else if (isBlocked && !isAppended) {
         // A result without rows is sent, too.
         if (length || (last && blockName.get() && !sentAny))
@@ -305,7 +306,7 @@ void FlushingStringBuffer::movePayload(SafeSocket &client)
     if (constexpr unsigned worthTaking = 0x4000; text.length() < worthTaking)
         client.write(text.text(), text.length());
     else
-        client.queryReply().append(ReplyPart(std::move(text), disk));
+        client.queryReply().append(ReplyPart(std::move(text), client.queryClient()));
     payload.clear();
     text.clear();
 }

@@ -112,5 +112,4 @@ private:
     unsigned sequence = 0;
     std::vector<ReplyPart> payload; // complete rows that come before `text`, over HTTP
     uint64_t payloadSize = 0;
-    ReplyDisk disk; // for the payload
 };

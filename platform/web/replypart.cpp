@@ -1,46 +1,37 @@
 #include "platform/web/replypart.h"
-#include "platform/observe/keepgoing.h"
 
-ReplyPart::ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk) : bytes(std::move(taken)), size(bytes.length())
+std::atomic<unsigned> ReplyPart::numAtDisk{0};
+
+ReplyPart::ReplyPart(StringBuffer &&taken, uint64_t client)
+    : client(client), bytes(std::move(taken)), size(bytes.length())
+{
+    room.reserve(size, UINT64_MAX);
+}
+
+/// Returns false if the disk does not take it.
+bool ReplyPart::moveToDisk()
 {
     constexpr size32_t worthWriting = 0x4000;
-    room.reserve(size, UINT64_MAX);
-    if (size >= worthWriting && replyMemory.queryUsed() > replyMemory.queryLimit() / 2)
-        moveTo(itsDisk);
-}
-
-/// Changes nothing if there is no space.
-void ReplyPart::moveTo(ReplyDisk &itsDisk)
-{
-    constexpr uint64_t longestFile = 64 << 20; // space is only free again when all of a file has been sent
-    Linked<DiskText> &text = itsDisk.text;
-    try {
-        if (!text || text->length() >= longestFile)
-            text.take(new DiskText(itsDisk.client));
-        if (!text->reserve(text->length() + size))
-            return;
-        text->append(size, bytes.text());
-    } catch (...) {
-        logCaught("A part of a long reply could not be written to the disk");
-        return;
-    }
-    disk = text;
-    offset = disk->length() - size;
+    if (disk || size < worthWriting)
+        return true;
+    auto text = std::make_unique<DiskText>(client);
+    if (!text->reserve(size) || !text->append(size, bytes.text() + start))
+        return false;
+    disk = std::move(text);
+    start = 0;
     bytes = {};
-    room.set(0);
+    room.clear();
+    return true;
 }
 
-const char *ReplyPart::read(size32_t from, size32_t length, StringBuffer &copy) const
+const char *ReplyPart::read(size32_t length, StringBuffer &copy, bool waitsForDisk) const
 {
     if (!disk)
-        return bytes.text() + from;
+        return bytes.text() + start;
+    const DiskPlace place = enterDisk(numAtDisk);
+    if (!place && !waitsForDisk)
+        return nullptr;
     copy.clear();
-    disk->read(offset + from, length, copy);
+    disk->read(start, length, copy);
     return copy.text();
-}
-
-void ReplyPart::appendTo(StringBuffer &out, size32_t from) const
-{
-    StringBuffer copy;
-    out.append(size - from, read(from, size - from, copy));
 }

@@ -1,34 +1,56 @@
 #pragma once
 
 #include "platform/web/disktext.h"
-#include "platform/web/memorybudget.h"
 
-/// Where one thread at a time puts parts of a reply if memory is short.
-struct ReplyDisk
-{
-    uint64_t client = 0; // as keyOfClient
-    Linked<DiskText> text{};
-};
+#include <algorithm>
 
-/// A part of a reply that will not change any more. If half of the memory for replies is in use, it goes to the disk,
-/// so replies that wait for their clients leave the other half to those that are being made.
+/// Ends unsent replies of this client that it has stopped reading, because it has no room for another reply.
+void endSilentReplies(uint64_t client);
+
+/// A part of a reply that will not change any more.
 class ReplyPart
 {
 public:
-    ReplyPart(StringBuffer &&taken, ReplyDisk &itsDisk);
+    ReplyPart(StringBuffer &&taken, uint64_t client); // as keyOfClient
 
     size32_t length() const { return size; }
+    bool isOnDisk() const { return disk != nullptr; }
     void cut(size32_t length) { size = length; }
-    /// Returns the bytes from there on. `copy` may get them.
-    const char *read(size32_t from, size32_t length, StringBuffer &copy) const;
-    void appendTo(StringBuffer &out, size32_t from = 0) const;
+    void skip(size32_t length)
+    {
+        start += length;
+        size -= length;
+    }
+    /// Returns the first bytes. `copy` may get them. Returns null if too many threads wait for the disk.
+    const char *read(size32_t length, StringBuffer &copy, bool waitsForDisk) const;
+
+    /// Call this when a reply has another part. If half of the memory for replies is in use, the parts go to the disk,
+    /// so replies that wait for their clients leave the other half to those that are being made. If the disk does not
+    /// take them, their client may have as much memory as it leaves to others. Returns false if it has more.
+    template <class Parts> static bool findRoom(Parts &parts)
+    {
+        if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || parts.empty())
+            return true;
+        const DiskPlace place = enterDisk(numAtDisk);
+        const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
+        for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
+        }
+        const uint64_t client = parts.back().client;
+        const auto isLeft = [client] { return replyMemory.take(client, 0, replyMemory.queryLimit()); };
+        if (isLeft() || (std::all_of(parts.begin(), parts.end(), move) && isLeft()))
+            return true;
+        endSilentReplies(client);
+        return false;
+    }
 
 private:
-    void moveTo(ReplyDisk &itsDisk);
+    bool moveToDisk();
 
-    StringBuffer bytes; // empty: they are on the disk
-    MemoryRoom room{replyMemory};
-    Linked<DiskText> disk; // null: they are in memory
-    uint64_t offset = 0;
-    size32_t size;
+    static std::atomic<unsigned> numAtDisk;
+
+    uint64_t client;
+    StringBuffer bytes;
+    TextRoom room{replyMemory, client}; // in memory
+    std::unique_ptr<DiskText> disk; // null: the bytes are in memory
+    size32_t start = 0, size;
 };

@@ -18,6 +18,7 @@ static constexpr unsigned largestBlock =
     0x3FFFFFFF; // a larger length could look like the first letters of an HTTP request
 static constexpr uint32_t specialBlock = 0x80000000;
 static constexpr unsigned restOfRequestMs = 30000;
+static constexpr unsigned lookEveryMs = 50; // while a client is waited for to read on
 static constexpr std::string_view heartbeat("\x80\0\0\1H", 5), interimReply("HTTP/1.1 100 Continue\r\n\r\n");
 
 namespace {
@@ -46,7 +47,7 @@ uint32_t readBlockHead(SocketInput &input)
 SafeSocket::SafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
-    body.client = disk.client = keyOfClient(*taken);
+    body.client = keyOfClient(*taken);
 }
 
 SafeSocket::~SafeSocket() = default;
@@ -146,9 +147,9 @@ bool SafeSocket::takeUnfinished(UnfinishedRequest &out)
 
 void SafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
-    input->goOnWith(begun);
     begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
     body = std::move(begun);
+    input->goOnWith(body);
 }
 
 void SafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, unsigned maxBlockSize)
@@ -227,7 +228,8 @@ void SafeSocket::sendRefusal(const HttpHelper &http, const char *status, int cod
     LockScope block(crit);
     reply->passThrough();
     try {
-        if (!http.isHttp())
+        const bool isHeadLost = body.numOthers; // on the disk, where only those of HTTP are long enough to wait
+        if (!http.isHttp() && !isHeadLost)
             return sendLastError(code, message);
         char answer[400]; // there may be no memory for a buffer
         const int length = snprintf(answer, sizeof(answer),
@@ -265,6 +267,11 @@ bool SafeSocket::endOutput()
 bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, MemoryRoom &room, MemoryBuffer &block)
 {
     LockScope question(askCrit);
+    noteWaiting(true);
+    const AtEnd answered([this] {
+        input->waitingSince = 0;
+        noteWaiting(false);
+    });
     {
         LockScope sending(crit);
         if (reply->isActive())
@@ -276,10 +283,9 @@ bool SafeSocket::askClient(const char *id, uint64_t offset, unsigned waitMs, Mem
         asked.append(idLength, static_cast<const void *>(id));
         send(asked.length(), asked.toByteArray());
         if (unsent)
-            waitForReader(true);
+            sendAll();
     }
     input->waitingSince = nsTick();
-    const AtEnd answered([this] { input->waitingSince = 0; });
     input->keepBeginning(WAIT_FOREVER); // this thread waits for the whole answer
     if (!input->waitForMessage(waitMs, waitMs == WAIT_FOREVER ? restOfRequestMs : waitMs))
         throw makeSocketError(SocketClosedByPeer, "Client closed the connection instead of sending data");
@@ -324,14 +330,15 @@ void SafeSocket::send(size_t length, const void *data)
     LockScope block(crit);
     countSending(length, [&]() NEEDS_LOCK(crit) {
         // If there was no memory to keep a long reply, `unsent` is empty, and the error that follows needs none.
-        const size_t sent = unsent && unsent->size() ? 0 : socket->writeSome(size32_t(length), data);
+        const size_t sent = unsent && !unsent->isEmpty() ? 0 : socket->writeSome(size32_t(length), data);
         if (sent == length)
             return;
         std::vector<ReplyPart> rest;
-        rest.emplace_back(StringBuffer(length - sent, static_cast<const char *>(data) + sent), disk);
+        rest.emplace_back(StringBuffer(length - sent, static_cast<const char *>(data) + sent), body.client);
         keep(std::move(rest));
-        waitForReader();
     });
+    if (unsent)
+        sendKept();
 }
 
 /// Keeps all of the parts, or none if there is no memory.
@@ -343,38 +350,9 @@ void SafeSocket::keep(std::vector<ReplyPart> &&parts)
     unsent->add(std::move(parts));
 }
 
-void SafeSocket::endUnsent()
+/// Returns false if the client takes nothing for `ms` and there is data left.
+bool SafeSocket::sendUnsent(unsigned ms)
 {
-    unsent.reset();
-    disk.text.clear();
-    isBehind = false;
-}
-
-/// Waits for the client if the run is far ahead of it. Otherwise the run should end soon, because it holds a thread,
-/// row memory and files.
-void SafeSocket::waitForReader(bool hasToArrive)
-{
-    constexpr uint64_t far = 64 << 20;
-    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull, silenceWhenOthersWaitNs = 1000000000;
-    constexpr unsigned lookEveryMs = 50;
-    for (unsigned ms = 0; !unsent->send(ms); ms = lookEveryMs) {
-        if (isRunNeeded && !hasToArrive && unsent->size() <= far && !replyMemory.isExceeded())
-            return;
-        if (unsent->silentNs() >= (isRunNeeded && isRunNeeded() ? silenceWhenOthersWaitNs : longestSilenceNs))
-            throw makeSocketError(SocketTimeout, "The client does not read its reply");
-    }
-    endUnsent();
-}
-
-bool SafeSocket::sendRest(unsigned ms)
-{
-    if (!isBehind)
-        return true;
-    if (!crit.tryEnter())
-        return false; // another thread is sending
-    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
-    if (!unsent)
-        return true;
     try {
         if (!unsent->send(ms))
             return false;
@@ -384,6 +362,57 @@ bool SafeSocket::sendRest(unsigned ms)
     }
     endUnsent();
     return true;
+}
+
+void SafeSocket::endUnsent()
+{
+    unsent.reset();
+    isBehind = false;
+}
+
+/// Sends what there is. For a server, the rest waits.
+void SafeSocket::sendKept()
+{
+    if (sendUnsent(0))
+        return;
+    if (isServer)
+        unsent->findRoom();
+    else
+        sendAll();
+}
+
+void SafeSocket::sendAll()
+{
+    constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
+    while (!sendUnsent(lookEveryMs)) {
+        input->waitingSince = nsTick() - unsent->silentNs();
+        if (unsent->silentNs() < longestSilenceNs)
+            continue;
+        broken = true;
+        throw makeSocketError(SocketTimeout, "The client does not read its reply");
+    }
+}
+
+/// A run should end soon, because it holds a thread, memory and files. So it only waits for its client if there is no
+/// room for the reply.
+void SafeSocket::waitForRoom()
+{
+    if (unsent->findRoom())
+        return;
+    noteWaiting(true);
+    const AtEnd end([this] { noteWaiting(false); });
+    while (!sendUnsent(lookEveryMs) && !unsent->findRoom()) {
+    }
+}
+
+bool SafeSocket::sendRest(unsigned ms)
+{
+    if (!isBehind)
+        return true;
+    if (!crit.tryEnter())
+        return false; // another thread is sending
+    const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
+    return !unsent || sendUnsent(ms);
 }
 
 std::unique_ptr<UnsentReply> SafeSocket::takeUnsent(UnfinishedRequest &next)
@@ -410,6 +439,8 @@ void SafeSocket::sendBlock(const MemoryBuffer &head, unsigned length, const void
     send(first.length(), first.toByteArray());
     if (length > together)
         send(length - together, static_cast<const byte *>(data) + together);
+    if (unsent)
+        waitForRoom();
 }
 
 void SafeSocket::sendTextBlocks(unsigned length, const void *text)
@@ -540,12 +571,8 @@ void SafeSocket::flush()
         return send(first.length(), first.text());
     }
     keep(reply->takeParts(std::move(first))); // without a copy
-    countSending(length, [this]() NEEDS_LOCK(crit) {
-        if (!isRunNeeded)
-            waitForReader();
-        else if (unsent->send(0))
-            endUnsent();
-    });
+    countSending(length, [] {});
+    sendKept();
 }
 
 void SafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,

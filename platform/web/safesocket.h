@@ -89,9 +89,13 @@ public:
     void sendResult(unsigned sequence, const char *name, unsigned length, const void *data);
     void flush(); // sends the HTTP reply, once
     /// For a server: from now on, writing does not wait for a client that reads slowly. Data that the client has not
-    /// taken is kept for sendRest. Only a native run waits if its client is far behind. If others need its
-    /// thread or row memory, the client has to read on soon.
-    void keepUnsent(std::function<bool()> isNeeded) { isRunNeeded = std::move(isNeeded); }
+    /// taken is kept for sendRest. A native run only waits for its client if there is no room for its reply, or if it
+    /// asks the client. `note` is told when it begins to wait, and when this is over. It throws if too many wait.
+    void keepUnsent(std::function<void(bool isWaiting)> note)
+    {
+        isServer = true;
+        noteWaiting = std::move(note);
+    }
     /// Returns false if the client takes nothing for `ms` and there is data left.
     bool sendRest(unsigned ms) UNCHECKED_LOCKS;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
@@ -136,8 +140,11 @@ private:
     void send(size_t length, const void *data);
     template <class F> void countSending(uint64_t length, F action) NEEDS_LOCK(crit);
     void keep(std::vector<ReplyPart> &&parts) NEEDS_LOCK(crit);
+    bool sendUnsent(unsigned ms) NEEDS_LOCK(crit);
     void endUnsent() NEEDS_LOCK(crit);
-    void waitForReader(bool hasToArrive = false) NEEDS_LOCK(crit);
+    void sendKept() NEEDS_LOCK(crit);
+    void sendAll() NEEDS_LOCK(crit);
+    void waitForRoom() NEEDS_LOCK(crit);
     void sendLast(size_t length, const void *data);
     void sendLastError(int code, const char *message);
     void sendBlock(const MemoryBuffer &head, unsigned length, const void *data);
@@ -153,9 +160,9 @@ private:
     const void *textSource GUARDED_BY(crit) = nullptr; // the source that has the stream of text
     MemoryBuffer keptText GUARDED_BY(crit); // the text of sources that ended while another one had the stream
     std::unique_ptr<UnsentReply> unsent GUARDED_BY(crit);
-    ReplyDisk disk GUARDED_BY(crit);   // for what a native client has not taken
-    std::function<bool()> isRunNeeded; // empty: writing waits for the peer
     SharedState<bool> isBehind{false}; // there is data that was not sent
+    bool isServer = false;             // otherwise, writing waits for the peer
+    std::function<void(bool)> noteWaiting = [](bool) {};
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};

@@ -56,10 +56,10 @@ bool SocketInput::takeUnfinished(UnfinishedRequest &out) const
 
 void SocketInput::goOnWith(UnfinishedRequest &begun)
 {
-    const std::string others = begun.goOn();
-    REQUIRE(others.size() <= room);
-    filled = others.size();
-    memcpy(buffer.get(), others.data(), filled);
+    const StringBuffer others = begun.goOn();
+    REQUIRE(others.length() <= room);
+    filled = others.length();
+    memcpy(buffer.get(), others.text(), filled);
     firstWait = begun.firstWait;
     deadline = begun.deadline;
     begunBytes = begun.firstWait ? filled + begun.length()

@@ -1,23 +1,35 @@
 #include "platform/web/unfinishedrequest.h"
-#include "platform/core/atend.h"
 #include "platform/io/socket.h"
-#include "platform/observe/keepgoing.h"
 
 #include <algorithm>
+#include <deque>
 
 static constexpr uint64_t longLength = 0x10000; // shorter requests wait for nothing
-
-/// Few threads are at the disk at once, so others can answer short requests while the disk is slow.
-static constexpr unsigned mostAtDisk = 32;
+static constexpr size_t worthWriting = 0x1000;
 static std::atomic<unsigned> numAtDisk{0};
-template <class F> static bool useDisk(F use)
+
+namespace {
+struct MemoryQueue
 {
-    const AtEnd leave([] { --numAtDisk; });
-    if (++numAtDisk > mostAtDisk)
-        return false;
-    use();
-    return true;
+    Mutex lock;
+    std::deque<std::weak_ptr<char>> turns GUARDED_BY(lock); // those of requests that have left are null
+};
+// These are never destroyed, because threads may use them until the process ends.
+MemoryQueue &memoryQueue = *new MemoryQueue;
+SharedRoom &allAnnounced = *new SharedRoom;
+
+/// Returns false if others came before it. `turn` may be null.
+bool isNext(const std::shared_ptr<char> &turn)
+{
+    LockScope block(memoryQueue.lock);
+    std::deque<std::weak_ptr<char>> &turns = memoryQueue.turns;
+    while (!turns.empty() && turns.front().expired())
+        turns.pop_front();
+    return turns.empty() || turns.front().lock() == turn;
 }
+} // namespace
+
+// ---- A text that arrives ---------------------------------------------------------------------------------------
 
 bool UnfinishedRequest::begin(uint64_t length)
 {
@@ -25,111 +37,144 @@ bool UnfinishedRequest::begin(uint64_t length)
         return false;
     hasBegun = true;
     expect(length);
-    return true;
-}
-
-void UnfinishedRequest::expect(uint64_t bytes)
-{
-    left = bytes;
-    const uint64_t steps = (length() + left) / longLength; // there may be very many chunks
-    if (steps && !reserve((steps + 1) * longLength))
-        requestMemory.refuse(length() + left);
-}
-
-bool UnfinishedRequest::reserve(uint64_t bytes)
-{
-    if (disk)
-        return disk->reserve(bytes);
-    if (room.reserve(bytes, requestMemory.queryLimit() / 2))
-        return true;
-    Owned<DiskText> opened(new DiskText(client));
-    if (!opened->reserve(bytes))
-        return false;
-    disk = std::move(opened);
+    if (length >= longLength) {
+        const bool isOnlyOne = !allAnnounced.queryHeldBy(client);
+        const uint64_t most = isOnlyOne ? UINT64_MAX : requestMemory.queryLimit() / 2 + DiskText::findSpace();
+        announced = std::make_unique<TextRoom>(allAnnounced, client);
+        if (!announced->reserve(length, most))
+            requestMemory.refuse(length);
+    }
     return true;
 }
 
 void UnfinishedRequest::append(size_t length, const byte *bytes)
 {
+    const uint64_t before = this->length(), announced = before + left;
+    const uint64_t steps = std::min(8 * (before + length), announced) / longLength; // there may be very many chunks
+    if (steps && !makeRoom((steps + 1) * longLength))
+        requestMemory.refuse(announced);
     if (disk && text.length() >= longLength && !moveToDisk())
-        holdUp();
+        holdUp(Wait::forDisk);
     if (!disk) // the client may only announce a long body, so it gets memory for as much as it has sent
         text.ensureCapacity(std::max<uint64_t>(length, std::min<uint64_t>(left, text.length())));
     text.append(length, reinterpret_cast<const char *>(bytes));
     left -= length;
 }
 
+bool UnfinishedRequest::makeRoom(uint64_t bytes)
+{
+    if (disk)
+        return disk->reserve(bytes);
+    if (room.reserve(bytes, requestMemory.queryLimitOfRuns() - requestMemory.queryLimit() / 2))
+        return true;
+    auto opened = std::make_unique<DiskText>(client);
+    if (!opened->reserve(bytes))
+        return false;
+    disk = std::move(opened);
+    return true;
+}
+
+DiskPlace UnfinishedRequest::enterDisk() { return place ? std::move(place) : ::enterDisk(numAtDisk); }
+
+/// Returns false if too many threads wait for the disk.
 bool UnfinishedRequest::moveToDisk()
 {
-    try {
-        if (!useDisk([&] { disk->append(text.length(), text.text()); }))
-            return false;
-    } catch (...) {
-        logCaught("A long request could not be written to the disk");
-        requestMemory.refuse(0);
+    const DiskPlace used = enterDisk();
+    if (!used)
+        return false;
+    for (StringBuffer *part : {&text, &others}) {
+        if (part->length() < worthWriting)
+            continue;
+        if (!disk->append(part->length(), part->text()))
+            requestMemory.refuse(0);
+        *part = {};
     }
-    text = {};
     room.set(0);
     return true;
+}
+
+void UnfinishedRequest::complete()
+{
+    if (length() >= longLength && !reserveRun())
+        holdUp(Wait::forMemory);
+    if (disk) {
+        const DiskPlace used = enterDisk();
+        if (!used)
+            holdUp(Wait::forDisk);
+        StringBuffer whole;
+        disk->read(0, disk->length(), whole);
+        text = std::move(whole.append(text));
+        disk.reset();
+    }
+    announced.reset();
+    room.set(text.length());
+    hasBegun = false;
+}
+
+// ---- Waiting ---------------------------------------------------------------------------------------------------
+
+void UnfinishedRequest::addOthers(std::string_view bytes)
+{
+    others.append(bytes.size(), bytes.data());
+    numOthers += bytes.size();
+}
+
+StringBuffer UnfinishedRequest::goOn()
+{
+    waitsFor = Wait::forClient;
+    if (numOthers && others.isEmpty())
+        disk->takeLast(others);
+    numOthers = 0;
+    return std::move(others);
+}
+
+bool UnfinishedRequest::pause()
+{
+    if (text.length() + others.length() < worthWriting)
+        return true;
+    const bool hasRoom = makeRoom(length() + others.length());
+    if (disk && !moveToDisk())
+        waitsFor = Wait::forDisk;
+    return hasRoom || hasBegun;
+}
+
+void UnfinishedRequest::holdUp(Wait reason)
+{
+    if (isLate)
+        requestMemory.refuse(0);
+    waitsFor = reason;
+    throw makeSocketError(SocketTimeout, "The request has to wait for memory or for the disk");
+}
+
+void UnfinishedRequest::joinQueue()
+{
+    turn = std::make_shared<char>();
+    LockScope block(memoryQueue.lock);
+    memoryQueue.turns.push_back(turn);
+}
+
+void UnfinishedRequest::endPatience()
+{
+    turn.reset();
+    isLate = true;
+}
+
+bool UnfinishedRequest::mayGoOn()
+{
+    if (waitsFor == Wait::forMemory)
+        return reserveRun();
+    place = enterDisk();
+    return place != nullptr;
 }
 
 /// A tree takes about as much memory as its text, or twice as much if it has short values. If it needs more, it gets
 /// that only if it is free.
 bool UnfinishedRequest::reserveRun()
 {
-    const uint64_t limit = requestMemory.queryLimit();
-    return room.reserve(std::min(3 * length(), limit / 2), limit); // those that arrive may have the other half
-}
-
-void UnfinishedRequest::complete()
-{
-    if (length() >= longLength && !reserveRun())
-        holdUp();
-    if (disk) {
-        StringBuffer whole;
-        if (!useDisk([&] { disk->read(0, disk->length(), whole); }))
-            holdUp();
-        text = std::move(whole.append(text));
-        disk.clear();
-    }
-    room.set(text.length());
-    hasBegun = false;
-}
-
-void UnfinishedRequest::addOthers(std::string_view bytes)
-{
-    text.append(bytes.size(), bytes.data());
-    numOthers += bytes.size();
-}
-
-std::string UnfinishedRequest::goOn()
-{
-    isHeldUp = false;
-    if (text.length() < numOthers) { // they are on the disk
-        disk->cut(disk->length() - numOthers);
-        disk->read(disk->length(), numOthers, text);
-    }
-    const unsigned before = text.length() - unsigned(numOthers);
-    std::string others(text.text() + before, std::exchange(numOthers, 0));
-    text.setLength(before);
-    return others;
-}
-
-bool UnfinishedRequest::pause()
-{
-    constexpr unsigned little = 0x1000;
-    if (text.length() < little)
-        return true;
-    const bool hasRoom = reserve(length() + left);
-    if (disk && !moveToDisk())
-        isHeldUp = true;
-    return hasRoom || hasBegun;
-}
-
-bool UnfinishedRequest::mayGoOn() { return numAtDisk < mostAtDisk && (left || reserveRun()); }
-
-void UnfinishedRequest::holdUp()
-{
-    isHeldUp = true;
-    throw makeSocketError(SocketTimeout, "The request has to wait for memory or for the disk");
+    const uint64_t needed = std::min(3 * length(), requestMemory.queryLimit() / 2); // others arrive in the other half
+    const bool hasHadItsTurn = needed <= room.queryHeld();
+    if (!hasHadItsTurn && !(isNext(turn) && room.reserve(needed, requestMemory.queryLimitOfRuns())))
+        return false;
+    turn.reset();
+    return true;
 }

@@ -4,29 +4,41 @@
 #include "platform/web/disktext.h"
 #include "platform/web/memorybudget.h"
 
-#include <string>
+#include <memory>
+#include <string_view>
 
-/// What was read of a request's body. While the client is waited for, also the `others`: its head, and what was not
-/// read.
+/// What was read of a request's body. While the client is waited for, also the others: its head, and what was not read.
 ///
-/// A long request reserves room for what it announces, before its client sends it: memory, as long as half of that for
-/// requests is free, or else space on the disk. If there is neither, it is refused. So whoever has begun finishes.
+/// A long request is refused at once if clients have announced more than there is room for. A client with no other one
+/// is let in even then, so others cannot keep it out by announcing much: there is only room for 8 times what has
+/// arrived. So whoever has sent an eighth finishes. The room is in memory, as long as half of that for requests is free,
+/// or else on the disk.
 ///
-/// Some functions throw SocketTimeout if the request cannot go on now, because the disk is busy or there is no memory
-/// for its run. It `isHeldUp` then, and waits without a thread until it `mayGoOn`.
+/// Some functions throw SocketTimeout if the request cannot go on now, because too many threads wait for the disk, or
+/// because there is no memory for its run. It then `waitsFor` this without a thread until it `mayGoOn`. For memory, it
+/// waits in a queue, and all that come later are behind it.
 class UnfinishedRequest
 {
 public:
+    enum class Wait
+    {
+        forClient,
+        forDisk,
+        forMemory
+    };
+
     /// Returns false if another object has begun. `length`: of all of it, or 0 if it comes in chunks.
     bool begin(uint64_t length);
-    void expect(uint64_t length); ///< call it before the bytes of each chunk
+    void expect(uint64_t length) { left = length; } ///< call it before the bytes of each chunk
     void append(size_t length, const byte *bytes);
     void complete(); ///< all of it is in `text` then
 
     void addOthers(std::string_view bytes);
-    bool pause(); ///< call it when the client is waited for; false: there is no room
-    bool mayGoOn();
-    std::string goOn(); ///< returns the others
+    bool pause();        ///< call it when it waits; false: there is no room
+    void joinQueue();    ///< for memory
+    bool mayGoOn();      ///< call it while it waits for the disk, or for memory
+    void endPatience();  ///< now it is refused if it has to wait again
+    StringBuffer goOn(); ///< returns the others
 
     uint64_t length() const { return text.length() + (disk ? disk->length() : 0); }
 
@@ -34,16 +46,22 @@ public:
     MemoryRoom room{requestMemory}; // of the request, until it has ended
     uint64_t client = 0;            // as keyOfClient
     uint64_t left = 0;              // how much is missing of the body or of the current chunk
-    size_t numOthers = 0;           // bytes at the end
+    size_t numOthers = 0;           // bytes
     bool hasBegun = false, isInChunk = false;
-    bool isHeldUp = false;                // by the node, and not by its client
+    Wait waitsFor = Wait::forClient;
     uint64_t firstWait = 0, deadline = 0; // as nsTick
 
 private:
-    bool reserve(uint64_t bytes);
+    bool makeRoom(uint64_t bytes);
     bool moveToDisk();
     bool reserveRun();
-    [[noreturn]] void holdUp();
+    DiskPlace enterDisk();
+    [[noreturn]] void holdUp(Wait reason);
 
-    Owned<DiskText> disk; // null: all of it is in memory
+    std::unique_ptr<DiskText> disk; // null: all of it is in memory
+    StringBuffer others;            // empty: they are the last part on the disk, if there are any
+    DiskPlace place;                // for the next use of the disk
+    std::shared_ptr<char> turn;     // null: it is not in the queue for memory
+    std::unique_ptr<TextRoom> announced; // null: nothing long
+    bool isLate = false;
 };

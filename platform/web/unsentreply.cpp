@@ -22,7 +22,7 @@ struct AllReplies
 AllReplies &all = *new AllReplies; // never destroyed, because threads may use it until the process ends
 } // namespace
 
-UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), since(nsTick()), lastTaken(since)
+UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
 {
     LockScope block(all.lock);
     all.replies.insert(this);
@@ -36,9 +36,7 @@ UnsentReply::~UnsentReply()
 
 void UnsentReply::add(std::vector<ReplyPart> &&more)
 {
-    auto added = parts.insert(parts.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
-    for (; added != parts.end(); ++added)
-        left += added->length();
+    parts.insert(parts.end(), std::move_iterator(more.begin()), std::move_iterator(more.end()));
 }
 
 uint64_t UnsentReply::silentNs() const
@@ -49,43 +47,55 @@ uint64_t UnsentReply::silentNs() const
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-/// Returns true if nothing is left.
-bool UnsentReply::sendSome(uint64_t &most)
+UnsentReply::Wait UnsentReply::sendParts(uint64_t most, bool waitsForDisk)
 {
     constexpr size32_t mostAtOnce = 0x10000;
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
     StringBuffer fromDisk;
     while (!parts.empty() && most) {
-        const ReplyPart &first = parts.front();
-        const size32_t wanted = std::min(first.length() - sentOfFirst, mostAtOnce);
-        const size32_t sent = socket->writeSome(wanted, first.read(sentOfFirst, wanted, fromDisk));
+        ReplyPart &first = parts.front();
+        const size32_t wanted = std::min(first.length(), mostAtOnce);
+        const char *const bytes = first.read(wanted, fromDisk, waitsForDisk);
+        if (!bytes)
+            return Wait::forDisk;
+        const size32_t sent = socket->writeSome(wanted, bytes);
         if (sent) {
             lastTaken.store(nsTick(), std::memory_order_relaxed);
             taken += sent;
-            left -= sent;
         }
         most -= std::min<uint64_t>(most, sent);
-        sentOfFirst += sent;
-        if (sentOfFirst == first.length()) {
+        first.skip(sent);
+        if (!first.length())
             parts.pop_front();
-            sentOfFirst = 0;
-        }
         if (sent < wanted)
             break;
     }
-    return parts.empty();
+    return parts.empty() ? Wait::none : Wait::forClient;
 }
 
-bool UnsentReply::send(unsigned ms, uint64_t most)
+bool UnsentReply::send(unsigned ms)
 {
+    constexpr unsigned diskMs = 10;
     for (;;) {
-        if (sendSome(most))
+        const Wait wait = sendParts(UINT64_MAX, false);
+        if (wait == Wait::none)
             return true;
+        if (wait == Wait::forDisk) {
+            sleepMs(std::min(ms, diskMs));
+            return false;
+        }
         pollfd entry{socket->queryHandle(), POLLOUT, 0};
-        if (!ms || !most || poll(&entry, 1, int(ms)) == 0)
+        if (!ms || poll(&entry, 1, int(ms)) == 0)
             return false;
     }
+}
+
+bool UnsentReply::sendSome()
+{
+    // Other clients have their turn, too, and soon if the disk is slow.
+    const uint64_t mostAtOnce = isNextOnDisk() ? 0x10000 : 0x80000;
+    return sendParts(mostAtOnce, true) == Wait::none;
 }
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------
@@ -98,7 +108,7 @@ void UnsentReply::look(uint64_t now)
     int present = 0;
     if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
         return;
-    if (present + leastProgress <= queued)
+    if (!present || present + leastProgress <= queued) // it may also be the node that is late
         lastTaken.store(now, std::memory_order_relaxed);
     else if (present <= queued)
         return;
@@ -115,6 +125,15 @@ void UnsentReply::end(const char *reason)
     const LogContextScope noContext(nullptr); // the context of this thread may belong to another request
     DBGLOG("The reply to %s was cut off: %s", peer.getEndpointText(client).text(), reason);
     socket->shutdown(); // whoever sends the reply, or waits for its client, notices this
+}
+
+void endSilentReplies(uint64_t client)
+{
+    constexpr uint64_t longestNs = 10 * nsPerSecond;
+    LockScope block(all.lock);
+    for (UnsentReply *reply : all.replies)
+        if (reply->client == client && reply->silentNs() >= longestNs)
+            reply->end("the client has stopped reading, and has no room for other replies");
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)

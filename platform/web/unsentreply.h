@@ -20,10 +20,14 @@ public:
     UnsentReply &operator=(const UnsentReply &) = delete;
 
     void add(std::vector<ReplyPart> &&more); ///< all of them, or none if there is no memory
-    uint64_t size() const { return left.load(std::memory_order_relaxed); }
-    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or after about `most`
-    /// bytes. Throws if the connection has ended.
-    bool send(unsigned ms, uint64_t most = UINT64_MAX);
+    bool isEmpty() const { return parts.empty(); }
+    bool isNextOnDisk() const { return !parts.empty() && parts.front().isOnDisk(); }
+    bool findRoom() { return ReplyPart::findRoom(parts); } ///< see there
+    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or if too many threads
+    /// wait for the disk. Throws if the connection has ended.
+    bool send(unsigned ms);
+    /// Sends some bytes. It waits for the disk, so only the thread that sends the rests of replies may call it.
+    bool sendSome();
     uint64_t silentNs() const; // how long the client has taken nothing
 
     /// Call this several times a second while there are unsent replies. It ends the connections of clients that have
@@ -32,17 +36,25 @@ public:
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
 
 private:
-    bool sendSome(uint64_t &most);
+    enum class Wait
+    {
+        none, // everything was sent
+        forClient,
+        forDisk
+    };
+    Wait sendParts(uint64_t most, bool waitsForDisk);
     void look(uint64_t now);
     void end(const char *reason);
 
+    friend void endSilentReplies(uint64_t client);
+
     const Linked<ISocket> socket;
+    const uint64_t client; // as keyOfClient
     const uint64_t since; // as nsTick
-    std::atomic<uint64_t> left{0}, taken{0}, lastTaken;
+    std::atomic<uint64_t> taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
 
     std::atomic<bool> hasEnded{false}; // because of the client
 
     std::deque<ReplyPart> parts;
-    size32_t sentOfFirst = 0;
 };

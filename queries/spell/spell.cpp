@@ -8,9 +8,8 @@ static const RowFormat spelt("string letter; string name; string category");
 struct Letters : CTakesValues<IHVundInlineTableArg>
 {
     Letters() : CTakesValues(letter) { fromRequest("text", text); }
-    void onStart(const byte *extract, MemoryBuffer *extra) override
+    void onStart(const byte *, MemoryBuffer *) override
     {
-        CTakesValues::onStart(extract, extra);
         starts.clear();
         for (size_t i = 0; i < text.size(); i++)
             if ((text[i] & 0xC0) != 0x80) // no byte within a letter

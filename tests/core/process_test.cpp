@@ -45,20 +45,6 @@ TEST(Modules, StartInOrderAndStopInReverse)
     EXPECT_EQ(steps, "ABba");
 }
 
-TEST(Atoms, EqualTextsAreOneUntilReleased)
-{
-    std::string name = "name";
-    const char *first = internText(name.c_str());
-    EXPECT_EQ(internText("name"), first);
-    EXPECT_NE(internText("other"), first);
-    holdAtoms();
-    releaseAtoms();
-    EXPECT_STREQ(first, "name");
-    EXPECT_EQ(internText("name"), first);
-    dropAtoms();
-    releaseAtoms();
-}
-
 TEST(Daemon, DetachesAndWritesBufferedOutputOnce)
 {
     int out[2], report[2];

@@ -112,14 +112,14 @@ private:
             if (auto *read = dynamic_cast<IHVundWorkunitReadArg *>(&helper);
                 read && read->querySequence() == ResultSequenceStored)
                 rows[read->queryName()].set(helper.queryOutputMeta());
-            helper.onCreate(this, nullptr, nullptr);
+            helper.create(this, nullptr, nullptr);
         } catch (IException *e) { // the helper needs more than this context has
             e->Release();
         }
         // A helper that gets a text where it expects a number throws. The parameter is a number then.
         for (;;) {
             try {
-                return helper.onStart(noParent, nullptr);
+                return helper.begin(noParent, nullptr);
             } catch (IException *e) {
                 e->Release();
             }

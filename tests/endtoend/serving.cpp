@@ -306,30 +306,74 @@ TEST_F(NodeTest, LibrariesStayAsTheirCallersNeedThem)
     EXPECT_EQ(says.find("Old version still served"), says.npos) << says;
 }
 
-/// The build goes by times.
-TEST(Building, FilesThatArePutBackGetANewTime)
+/// A folder that tools/prepare.sh can build. What its cmake is to do is in the files "configure" and "make".
+class Building : public testing::Test
 {
+protected:
+    void SetUp() override
+    {
+        fs::create_directories(place / "queries/a/data");
+        fs::create_directories(place / "bin");
+        write("CMakePresets.json", "");
+        writeProgram("cmake", "#!/bin/sh\ncase $1 in --build) . ./make ;; *) mkdir -p build/x ;; esac\n");
+        write("make", "");
+    }
+    void write(const std::string &file, const std::string &text) { std::ofstream(place / file) << text; }
+    void writeProgram(const std::string &name, const std::string &text)
+    {
+        write("bin/" + name, text);
+        fs::permissions(place / ("bin/" + name), fs::perms::owner_all);
+    }
+    std::string build()
+    {
+        const std::string shell = "cd '" + place.path + "'; . '" + (projectRoot() / "tools/prepare.sh").string() +
+                                  "'; PATH=bin:$PATH; build x; touch build/x/.ninja_log";
+        EXPECT_EQ(system(("bash -c \"" + shell + "\" 2>" + place / "said").c_str()), 0) << readFile(place / "said");
+        return readFile(place / "said");
+    }
+
     const TestDirectory place;
-    const auto touch = [&] {
-        const std::string shell = "cd " + place.path + "; . \"" + (projectRoot() / "tools/prepare.sh").string() +
-                                  "\"; mkdir -p kzn build/x; touch_replaced x; touch build/x/.ninja_log";
-        return system(("bash -c '" + shell + "' 2>" + place / "errors").c_str());
-    };
+};
+
+/// Ninja goes by times.
+TEST_F(Building, FilesThatArePutBackGetANewTime)
+{
     const auto now = fs::file_time_type::clock::now();
     const std::string source = place / "queries/a/a.xml", header = place / "queries/a/a.h",
                       data = place / "queries/a/data/a.xml";
-    fs::create_directories(place / "queries/a/data");
     for (const std::string &file : {source, header, data})
         std::ofstream(file) << "new";
-    EXPECT_EQ(touch(), 0) << readFile(place / "errors");
+    build();
     for (const std::string &file : {source, data})
         std::ofstream(file) << "old";
     for (const std::string &file : {source, header, data})
         fs::last_write_time(file, now - 1h);
-    EXPECT_EQ(touch(), 0);
+    writeProgram("cksum", "#!/bin/sh\nexit 1\n"); // as if memory were short
+    build();
+    fs::remove(place / "bin/cksum");
+    build();
     EXPECT_GT(fs::last_write_time(source), now);
     EXPECT_LT(fs::last_write_time(header), now) << "its content is the same";
     EXPECT_LT(fs::last_write_time(data), now) << "nothing is built from it";
+}
+
+TEST_F(Building, EverythingIsMadeOfTheSameSources)
+{
+    write("queries/a/a.cpp", "1");
+    write("next", "2");
+    write("make",
+          "cat queries/a/a.cpp >>built; [ ! -e next ] || mv next queries/a/a.cpp; cat queries/a/a.cpp >>built\n");
+    build();
+    EXPECT_EQ(readFile(place / "built"), "1222");
+    build();
+    EXPECT_EQ(readFile(place / "built"), "122222");
+}
+
+TEST_F(Building, ShowsWhatTheCompilerSaysOfQueries)
+{
+    const std::string query = "/queries/a/a.cpp:5: warning: odd\n", engine = "/kzn/b.cpp:5: warning: new\n";
+    write("make", "printf '[1/3] Building a\n" + query + "[2/3] Building b\n" + engine + "'");
+    EXPECT_EQ(build(), "Building (x)\n  1 of 3\n  2 of 3\n" + query);
 }
 
 /// Five programs, named in the opposite order to the one in which they have to run: see chain.h.

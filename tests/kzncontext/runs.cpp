@@ -115,6 +115,11 @@ TEST(ServerRun, HasLimitsOfTime)
     held.context->process();
     EXPECT_GE(held.code().getElapsedMs(), 30u);
     EXPECT_GT(held.logger.queryStats().get(StTimeDelayed), 0u);
+    RequestRun asked(*query, "<Query minTimeLimit='10000'/>");
+    asked.context->watchHolding([](bool) { return false; }); // other requests have no place while it is held back
+    asked.context->process();
+    EXPECT_GE(asked.code().getElapsedMs(), 30u);
+    EXPECT_LT(asked.code().getElapsedMs(), 5000u);
 
     socketCheckInterval = 5;
     query->options.minTimeLimit = 60000;

@@ -350,7 +350,7 @@ TEST_F(FileCacheTest, TestsACopyAgainEachTimeThatItFails)
         reloads.take(batch);
         EXPECT_FALSE(queryFileCache()->testFaultyCopies());
         EXPECT_EQ(part->getFault(), "");
-        reloads.planRetry();
+        reloads.endReload();
         part->close();
     }
 }

@@ -34,7 +34,8 @@ class NodeTest : public testing::Test
 protected:
     NodeTest()
     {
-        std::string yaml = "quirn:\n  name: testnode\n  Directories:\n    data: " + directory + "/data\n";
+        std::string yaml = "quirn:\n  name: testnode\n  Directories:\n    data: " + directory +
+                           "/data\n    store: " + directory + "/store\n";
         const char *argv[] = {"test", nullptr};
         topology.take(loadConfiguration(yaml.c_str(), argv, "quirn", "QUIRN_TEST", "/nonexistent.xml"));
         quirnName = StringBuffer("testnode");

@@ -2,12 +2,14 @@
 
 #include "kzn/kzn/process.h"
 #include "platform/observe/health.h"
+#include "platform/threads/parallel.h"
 #include "platform/tree/xml.h"
 #include "platform/web/safesocket.h"
 #include "tests/kit/scarcity.h"
 #include "tests/kit/soon.h"
 #include "tests/kznprotocol/support.h"
 
+#include <random>
 #include <sys/socket.h>
 #include <thread>
 
@@ -701,6 +703,89 @@ TEST_F(ListenerTest, ClientsThatReadNothingKeepNoMemoryFromOthers)
         EXPECT_TRUE(withoutDates(answer.substr(0, 1) + hearAll(*client)) == answer);
 }
 
+/// Runs that wait for rows of their clients lend their places. When all are lent, silent clients have to go.
+TEST_F(ListenerTest, ClientsThatAreAskedKeepNoWorkerFromOthers)
+{
+    constexpr size_t numThreads = 4;
+    serve({}, numThreads);
+    const std::string question = special("D" + std::string(8, 0) + "rows\0"s);
+    const auto ask = [&] {
+        Owned<ISocket> asked(connect());
+        say(*asked, block("<foo><asks>1</asks><x>1</x></foo>"));
+        return asked;
+    };
+    std::vector<Owned<ISocket>> clients;
+    while (clients.size() < numThreads) {
+        clients.push_back(ask());
+        EXPECT_EQ(hear(*clients.back(), question.size()), question);
+    }
+    sleepMs(1200);
+    for (size_t i = 0; i < 2 * numThreads; ++i)
+        EXPECT_EQ(this->ask(block("<foo><x>1</x></foo>")), block(result) + end);
+    say(*clients.front(), end); // nobody has needed its place
+    EXPECT_EQ(hearAll(*clients.front()), block(result) + end);
+
+    clients.front() = ask();
+    hear(*clients.front(), question.size());
+    EXPECT_EQ(hearAll(*ask()), special("E" + error(1419, "Too many requests wait for their clients")) + end);
+    for (size_t i = 1; i < numThreads; ++i)
+        EXPECT_EQ(hearAll(*clients[i]), ""); // silent for more than a second
+    EXPECT_EQ(hear(*ask(), question.size()), question);
+}
+
+/// Whoever waits for memory comes before all who come later, even if there is enough for them.
+TEST_F(ListenerTest, NobodyPassesARequestThatWaitsForMemory)
+{
+    serve();
+    giveDisk(1 << 30);
+    constexpr uint64_t limit = 10000000;
+    requestMemory.set(limit);
+    MemoryRoom others(requestMemory), least(requestMemory);
+    EXPECT_TRUE(others.reserve(limit / 2, limit) && least.reserve(limit / 4, limit));
+    const auto send = [&](size_t length) {
+        Owned<ISocket> client(connect());
+        say(*client, post("/any", "text/xml", "<foo><x>1</x>" + std::string(length, ' ') + "</foo>"));
+        return client;
+    };
+    const Owned<ISocket> first(send(3000000));
+    sleepMs(300);
+    const Owned<ISocket> second(send(100000)), third(send(100000));
+    EXPECT_EQ(ask(post("/any", "text/xml", "<foo><x>1</x></foo>")), reply("200 OK", xmlType, xmlReply));
+    EXPECT_FALSE(second->waitReadable(300) || third->waitReadable(0));
+    others = MemoryRoom(requestMemory);
+    for (const Owned<ISocket> *client : {&first, &second, &third})
+        EXPECT_EQ(hearAll(**client), reply("200 OK", xmlType, xmlReply));
+}
+
+/// Replies are the same whether there is memory for them, or space on the disk, or neither, so that native runs wait for
+/// their readers. Over HTTP, long ones may be refused then.
+TEST_F(ListenerTest, RepliesAreTheSameWhileMemoryIsShort)
+{
+    constexpr unsigned numClients = 24;
+    serve({}, numClients);
+    std::mt19937 random(1);
+    std::pair<std::string, std::string> replies[numClients]; // to these requests
+    for (auto &[request, reply] : replies) {
+        const std::string text = "<rows>" + std::to_string(1 << random() % 18) + "</rows><x>7</x></foo>";
+        request = random() % 2 ? post("/any", "text/xml", "<foo>" + text)
+                               : block((random() % 2 ? "<foo format='bxml'>" : "<foo>") + text);
+        reply = ask(request);
+    }
+    replyMemory.set(2000000);
+    for (const uint64_t space : {1 << 30, 8000000, 0}) {
+        giveDisk(space);
+        inParallel(numClients, numClients, [&](unsigned index) {
+            const auto &[request, expected] = replies[index];
+            const Owned<ISocket> client(connect());
+            say(*client, request);
+            sleepMs(index * 20);
+            const std::string reply = hearAll(*client);
+            const bool isRefused = space < 1 << 30 && expected.size() > 0x10000 && reply.starts_with("HTTP/1.1 503 ");
+            EXPECT_TRUE(reply == expected || isRefused) << index << request << reply.size() << reply.substr(0, 500);
+        });
+    }
+}
+
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
 {
     serve({{"@maxHttpKeepAliveWait", "20000"}}, 1);
@@ -925,7 +1010,7 @@ TEST_F(ListenerTest, ALongReplyIsRefusedIfThereIsNoMemoryToKeepIt)
         const Owned<ISocket> client(connect());
         say(*client, "GET / HTTP/1.0\r\n\r\n");
         Owned<SafeSocket> server(new SafeSocket(listening->accept()));
-        server->keepUnsent([] { return false; });
+        server->keepUnsent([](bool) {});
         HttpHelper http;
         StringBuffer text;
         bool more, isStatus;

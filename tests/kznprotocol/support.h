@@ -12,6 +12,7 @@
 #include "platform/threads/lock.h"
 #include "platform/threads/semaphore.h"
 #include "platform/web/replypart.h"
+#include "platform/web/safesocket.h"
 #include "tests/kit/directory.h"
 #include "tests/kit/httpdate.h"
 #include "tests/kit/port.h"
@@ -81,6 +82,8 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxActive = count; }
     unsigned incActiveThreadCount() override { return active++; }
     void decActiveThreadCount() override { active--; }
+    unsigned noteHeld(bool isHeld) override { return isHeld ? ++held : --held; }
+    unsigned getLentPlaces() const override { return std::min<unsigned>(held, poolSize); }
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override
     {
@@ -116,6 +119,12 @@ public:
             if (response->isAbandoned()) // real runs fail then, too
                 throwError(1461, "Client socket closed");
             sleepMs(1);
+        }
+        if (msg->readBool("asks")) {
+            MemoryRoom room(requestMemory);
+            MemoryBuffer rows;
+            dynamic_cast<IZorvNativeProtocolResponse &>(*response).querySafeSocket()->askClient("rows", 0, 60000, room,
+                                                                                                rows);
         }
         int x = msg->readInt("x");
         if (FakeContext::faultyCopies) {
@@ -166,7 +175,7 @@ public:
         return longestNs;
     }
     std::atomic<unsigned> requests{0}, failed{0}, memused{0};
-    std::atomic<unsigned> active{0};
+    std::atomic<unsigned> active{0}, held{0};
     std::atomic<bool> mayHaveStats{false}; // the latest request, in a workunit
     // Tests change these while workers that have answered may still run.
     std::atomic<ListenerRole> role{ListenerRole::everybody};
@@ -253,7 +262,7 @@ protected:
         // All requests and replies have given back what they held.
         EXPECT_EQ(requestMemory.queryUsed(), 0u);
         EXPECT_EQ(replyMemory.queryUsed(), 0u);
-        EXPECT_EQ(DiskText::countFiles(), 0u);
+        EXPECT_EQ(DiskText::queryUsed(), 0u);
     }
 
     static constexpr unsigned patienceMs = 120000; // a busy machine needs long for large requests

@@ -22,6 +22,12 @@ template <unsigned number> struct NumberedResult : CVundArgOf<IHVundWorkUnitWrit
 };
 template <unsigned number> IHVundArg *makeNumberedResult() { return new NumberedResult<number>; }
 
+struct AcceptAll : CVundArgOf<IHVundFilterArg>
+{
+    AcceptAll() : CVundArgOf(metaOf(false)) {}
+    bool accepts(const void *) override { return true; }
+};
+
 } // namespace
 
 TEST(LibraryCheck, TellsWhatDoesNotFit)
@@ -31,7 +37,10 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
         HelperFactory filter, first, second;
         const char *error;
     } cases[] = {
-        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>, ""},
+        {[]() -> IHVundArg * { return new AcceptAll; }, makeNumberedResult<0>, makeNumberedResult<2>, ""},
+        {makeArg<IHVundFilterArg>, makeNumberedResult<0>, makeNumberedResult<2>,
+         "1413: Activity 3: The helper lacks the function accepts. Write it with the parameters that it has in the "
+         "interface"},
         {makeArg<IHVundSplitArg>, makeNumberedResult<0>, makeNumberedResult<2>,
          "1413: Activity 3 (filter) has a helper for another kind of activity"},
         {makeArg<IHVundFilterArg, true>, makeNumberedResult<0>, makeNumberedResult<2>,
@@ -59,9 +68,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      checkLoading(*dll);
-                      Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
-                      LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                      LibraryCheck(*loadAlone(*dll));
                   }),
                   one.error);
     }
@@ -94,7 +101,7 @@ TEST(LibraryCheck, RefusesCountsOfAnotherSize)
         library.helper(2, []() -> IHVundArg * { return new Count; });
         library.helper(3, []() -> IHVundArg * { return new Result; });
         library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
-        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error);
+        EXPECT_EQ(errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); }), error);
     }
 }
 
@@ -142,7 +149,7 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
         library.process([]() -> IOxtProcess * {
             return hasTwoGraphs ? new CVundProcess({"graph1", "graph2"}) : new CVundProcess({"graph1"});
         });
-        EXPECT_EQ(errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); }), error) << actions;
+        EXPECT_EQ(errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); }), error) << actions;
     }
 }
 
@@ -183,7 +190,7 @@ TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
         library.helper(4, []() -> IHVundArg * { return new Read; });
         library.helper(5, []() -> IHVundArg * { return new Result; });
         library.process([]() -> IOxtProcess * { return new CVundProcess({"graph1"}); });
-        const std::string error = errorOf([&] { checkLoading(*Owned<IQueryDll>(library.load())); });
+        const std::string error = errorOf([&] { loadAlone(*Owned<IQueryDll>(library.load())); });
         EXPECT_EQ(error.find("Activity 4 reads positions in the old file Towns::all") != error.npos, one.isRefused)
             << error;
         EXPECT_EQ(error.empty(), !one.isRefused) << error;
@@ -243,8 +250,7 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
         trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      Owned<IWorkUnitGraph> graph(dll->queryWorkUnit()->getGraph(0, GraphTypeActivities));
-                      LibraryCheck(*dll).checkGraph(*Owned<IPropertyTree>(graph->getTree(false)));
+                      LibraryCheck(*loadAlone(*dll));
                   }),
                   error);
     }

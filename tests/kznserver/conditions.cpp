@@ -235,7 +235,7 @@ TEST(Actions, FailForAllWhoNeedThem)
     for (const char *kind : {"sequential", "sideeffect"}) {
         EXPECT_EQ(run(kind, "a"), "a++");
         EXPECT_EQ(run(kind, "x"), "x4242");
-        EXPECT_EQ(run(kind, "y"), "y?1413");
+        EXPECT_EQ(run(kind, "y"), "y14131413");
     }
 }
 

@@ -3,7 +3,9 @@
 #include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznfile/filelookup.h"
 #include "kzn/kznstate/packagenode.h"
+#include "platform/core/caught.h"
 #include "platform/store/catalogue.h"
+#include "tests/kit/scarcity.h"
 #include "tests/kznpilk/node.h"
 
 using testing::HasSubstr;
@@ -279,6 +281,27 @@ TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
     EXPECT_NE(countResolvedFileChanges(), changes);
     EXPECT_NE(find("base", "s::one").get(), old.get());
     EXPECT_NE(find("base", "s::super").get(), oldSuper.get());
+}
+
+TEST_F(Files, ReplacedOnesAreNotForgottenIfMemoryIsShort)
+{
+    long left = 0;
+    for (long n = 1; !left; n += 5) {
+        const Owned<const IResolvedFile> one = find("base", "s::one"), two = find("base", "s::two");
+        for (const char *name : {"s::one", "s::two"})
+            write(("Files/File[@name='" + std::string(name) + "']").c_str(),
+                  ("<File numparts='1' modified='2024-01-01' partmask='" + std::to_string(n) + "'/>").c_str());
+        const unsigned changes = countResolvedFileChanges();
+        failAllocation(n);
+        try {
+            dropReplacedFiles();
+        } catch (...) {
+            Owned<IException>(takeCaught()).clear();
+        }
+        left = failAllocation(0);
+        EXPECT_EQ(countResolvedFileChanges() != changes, !one->isCurrent() || !two->isCurrent()) << n;
+        dropReplacedFiles();
+    }
 }
 
 TEST_F(Files, ReplacedByOthersThatLookTheSameMakeAnotherVersion)

@@ -474,11 +474,18 @@ TEST_F(Served, GoesOnWithoutTheStore)
 {
     connect();
     std::string first = publish("sales", "people");
+    change("sales", [](IPropertyTree &set) {
+        set.addChild(nullptr, createPTreeFromXMLString("<Query id='broken' dll='libnone.so'/>"));
+    });
     start();
+    const Owned<const CQuirnPackageSetWatcher> served(globalPackageSetManager->getConfiguration());
     fs::rename(storeDirectory(), directory + "/away");
     Owned<IQuirnPilkHelper> pilk(connectToPilk(0));
     ASSERT_TRUE(soon([&] { return !pilk->connected(); }));
-    globalPackageSetManager->requestReload(true, false, false);
+    EXPECT_THAT(errorOf([] { globalPackageSetManager->requestReload(true, false, false); }),
+                HasSubstr("The cluster store does not answer"))
+        << "it cannot try the broken query again";
+    EXPECT_EQ(Owned<const CQuirnPackageSetWatcher>(globalPackageSetManager->getConfiguration()).get(), served.get());
     EXPECT_EQ(libraryOf("people"), first);
 
     globalPackageSetManager.clear(); // a node that starts now
@@ -983,8 +990,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
 {
     ReloadQueue queue;
     for (bool isChanged : {false, true}) {
-        queue.loadAgainLater();
-        queue.planRetry();
+        queue.noteFailure();
+        queue.endReload();
         if (isChanged)
             queue.request(false, false, false);
         ReloadQueue::Batch batch;
@@ -992,8 +999,8 @@ TEST(Reloads, OnlyARetryWithoutChangesIsNotLogged)
         EXPECT_EQ(batch.retry, Retry::failed);
         EXPECT_EQ(queue.isTraced(), isChanged);
     }
-    queue.loadAgainLater();
-    queue.planRetry();
+    queue.noteFailure();
+    queue.endReload();
     EXPECT_TRUE(queue.awaitWork(1500)) << "what is new does not wait as long as what has failed before";
 }
 
@@ -1003,13 +1010,13 @@ TEST(Reloads, AFailureWhileRequestsAreGatheredIsTriedAgain)
     queue.request(false, false, true);
     std::thread other([&] {
         sleepMs(100);
-        queue.loadAgainLater();
+        queue.noteFailure();
     });
     ReloadQueue::Batch batch;
     ASSERT_TRUE(queue.take(batch));
     other.join();
     EXPECT_EQ(batch.retry, Retry::none);
-    queue.planRetry();
+    queue.endReload();
     ASSERT_TRUE(queue.awaitWork(5000));
     ASSERT_TRUE(queue.take(batch));
     EXPECT_EQ(batch.retry, Retry::failed);

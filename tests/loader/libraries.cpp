@@ -261,18 +261,18 @@ TEST_F(Libraries, PluginsThatFailAreSkipped)
     EXPECT_STREQ(path.text(), ("x:" + plugins.string()).c_str());
 }
 
-static std::string makeStamp(const TestDirectory &directory, const char *options)
+static std::string runScript(const TestDirectory &directory, const std::string &script, const std::string &options)
 {
-    const std::string out = directory / "stamp.cpp";
+    const std::string out = directory / "out";
     const std::string command = "cmake -D ROOT=" + directory.path + " " + options + " -D COMPILER=g++ -D OUT=" + out +
-                                " -P '" + projectRoot().string() + "/cmake/HeaderStamp.cmake'";
+                                " -P '" + projectRoot().string() + "/cmake/" + script + "'";
     EXPECT_EQ(system(command.c_str()), 0);
     return readFile(out);
 }
 
 TEST(HeaderStamp, IsThatOfTheBuildsBefore)
 {
-    EXPECT_STREQ(headerStamp, "a726446b3b90ca52")
+    EXPECT_STREQ(headerStamp, "f183fcafa3aea329")
         << "Query libraries of other builds cannot be opened, so an update cannot roll from node to node. If queries "
            "cannot notice the change, write the new stamp into same_interface in platform/CMakeLists.txt. If the "
            "update really has to wait, write the new stamp here, and tell the authors of the release notes in the "
@@ -285,7 +285,7 @@ TEST(HeaderStamp, ChangesWithSharedCodeAlone)
     auto stampOf = [&](const char *shared, const char *unshared) {
         writeFile(directory / "shared.h", shared);
         writeFile(directory / "unshared.h", std::string("#include \"shared.h\"\n") + unshared);
-        return makeStamp(directory, "-D HEADER=unshared.h -D UNSHARED=unshared.h");
+        return runScript(directory, "HeaderStamp.cmake", "-D HEADER=unshared.h -D UNSHARED=unshared.h");
     };
     const std::string stamp = stampOf("const char *a = \"//;[1\"; // one\nint b;\n", "int c;\n");
     EXPECT_THAT(stamp, HasSubstr("headerStamp = \""));
@@ -295,20 +295,19 @@ TEST(HeaderStamp, ChangesWithSharedCodeAlone)
         EXPECT_NE(stampOf(other, "int c;\n"), stamp) << other;
 }
 
-TEST(HeaderStamp, OfAQueryTakesInItsOwnFilesAlone)
+/// Data is made again when this changes.
+TEST(OwnCode, IsWhatTheCompilerReadsOfItsAuthor)
 {
     TestDirectory directory;
-    for (const char *folder : {"engine", "queries", "queries/one"})
+    for (const char *folder : {"platform", "platform/loader", "queries", "queries/one"})
         std::filesystem::create_directory(directory / folder);
-    writeFile(directory / "queries/one/one.cpp", "#include \"engine/api.h\"\n#include \"one.h\"\n");
-    writeFile(directory / "queries/one/one.h", "#include \"../words.h\"\n#include \"queries/names.h\"\n");
-    const auto stampAfter = [&](const char *file, const char *text) {
-        writeFile(directory / file, text);
-        return makeStamp(directory, "-D HEADER=queries/one/one.cpp '-DOMIT=^engine/'");
-    };
-    writeFile(directory / "queries/names.h", "");
-    std::string stamp = stampAfter("queries/words.h", "");
-    EXPECT_EQ(stampAfter("engine/api.h", "int a;\n"), stamp);
-    for (const char *own : {"queries/words.h", "queries/names.h"})
-        EXPECT_NE(std::exchange(stamp, stampAfter(own, "int b;\n")), stamp) << own;
+    writeFile(directory / "platform/loader/querylib.h", "int engine;\n#define ENGINE 1\n");
+    writeFile(directory / "queries/names.h", "#define NAMES \"a  //b\" // 2 blanks\n");
+    writeFile(directory / "queries/one/one.h",
+              "  #include \"../names.h\"\n/* no code */\n#if ENGINE\nint one;\n#endif\n");
+    writeFile(
+        directory / "queries/one/one.cpp",
+        "#include <querylib.h>\n#include <cstddef>\n#include \"one.h\"\n#if 0\nint two;\n#endif\nint c = ENGINE;\n");
+    EXPECT_EQ(runScript(directory, "OwnCode.cmake", "-D SOURCE=" + directory / "queries/one/one.cpp"),
+              "#define NAMES \"a  //b\"\nint one;\nint c = ENGINE;\n");
 }

@@ -159,33 +159,24 @@ TEST(Steps, NameTheLineOfAMistake)
     EXPECT_EQ(findMistake(""), "3001: q.cpp:1: this file has neither a QUIRN_QUERY nor an XML file beside it");
 }
 
+/// The compiler's names for the tables of used classes are in the object file.
 TEST(Steps, LeaveOutNoHelper)
 {
     const std::string old = "struct Old : Base<int>\n{\n    Old() : Base(\"}\") {}\n};\n";
     const struct
     {
-        std::string source;
-        const char *mistake;
+        std::string code, object;
+        const char *warning;
     } cases[] = {
-        {old + "QUIRN_QUERY { STEPS(Old, Sort(\"a\")); };", ""},
-        {old + "struct New : Old {};\nQUIRN_QUERY { STEPS(New); };", ""},
-        {"enum class Place : char { a };" + old + "auto x = '\"'; QUIRN_QUERY { STEPS(Old); };", ""},
-        {old + "struct Sorted : Old { struct Order : ICompare {} order; };\nQUIRN_QUERY { STEPS(Sorted); };", ""},
-        {old + "const int most = 10'000;\nQUIRN_QUERY { STEPS(Old, QueryResult(\"Ada's\")); };", ""},
-        {"#define MAKE(Name) \\\n    struct Name : Base {};\nMAKE(Old)\nQUIRN_QUERY { STEPS(Old); };", ""},
-        {old + "#define ALL Old\nQUIRN_QUERY { STEPS(ALL); };", ""},
-        {"#define ALL STEPS(Old)\n" + old + "QUIRN_QUERY { ALL; };", ""},
-        {old + "QUIRN_QUERY { STEPS(Old); };\n#if 0\nstruct Odd : Old\n#endif", ""},
-        {"struct Pair {};\nstruct Named : Pair {};\nstruct Less : std::less<> {};\nQUIRN_QUERY { STEPS(Sort(\"a\")); "
-         "};",
-         ""},
-        {"/* struct Odd : Old {}; */ " + old + "// like Old\nQUIRN_QUERY { STEPS(Older, \"Old\"); };",
-         "3001: q.cpp:1: Old is never used: write it into STEPS, or remove it"},
-        {old + "template <int n> struct New : Old {};\nQUIRN_QUERY { STEPS(Old); };",
-         "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
-        {old + "class New\n    : Old {};\nQUIRN_QUERY { STEPS(Old); };",
-         "3001: q.cpp:5: New is never used: write it into STEPS, or remove it"},
+        {old, "_ZTV3Old", ""},
+        {old + "struct Sorted : Old { struct Order : ICompare {} order; };", "_ZTV3Old_ZTVN6Sorted5OrderE", ""},
+        {"#define MAKE(Name) struct Name : Base {};", "", ""},
+        {"struct Pair {};\nstruct Named : Pair {};\nstruct Less : std::less<> {};", "", ""},
+        {old, "_ZTV5Older", "q.cpp:1: warning: no step uses Old. Write it into STEPS, or remove it\n"},
+        {old + "template <int n> class New final\n    : public Old {};", "_ZTV3Old",
+         "q.cpp:5: warning: no step uses New. Write it into STEPS, or remove it\n"},
     };
-    for (const auto &[source, mistake] : cases)
-        EXPECT_EQ(errorOf([&source = source] { checkHelpersAreUsed("q.cpp", source); }), mistake) << source;
+    for (const auto &[code, object, warning] : cases)
+        EXPECT_EQ(findUnusedHelpers("q.cpp", code, code, object), warning) << code;
+    EXPECT_EQ(findUnusedHelpers("q.cpp", "#include \"old.h\"", old, ""), "") << "other queries can use it";
 }

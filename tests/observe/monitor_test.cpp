@@ -143,12 +143,11 @@ TEST(EventRecorder, WritesTheEventsOfAllThreads)
     for (const char *bad : {"../x.evt", "/tmp/x.evt", ".hidden", ""})
         EXPECT_FALSE(recorder.startRecording(nullptr, bad, "quirn", false)) << bad;
 
-    ASSERT_TRUE(recorder.startRecording("index", "x.evt", "quirn", true));
+    ASSERT_TRUE(recorder.startRecording(nullptr, "x.evt", "quirn", true));
     EXPECT_FALSE(recorder.startRecording(nullptr, "y.evt", "quirn", true));
     recorder.record(EventNodeHit, 1, 2, 3, 4); // paused: not kept
     recorder.recordFile(9, "some.idx", 1000);
     EXPECT_TRUE(recorder.pauseRecording(false, false));
-    recorder.record(EventQueryStart, 1, 0, 0, 0); // not asked for
     constexpr unsigned numThreads = 3, events = 5000;
     std::vector<std::thread> threads;
     for (unsigned t = 0; t < numThreads; t++)
@@ -170,10 +169,10 @@ TEST(EventRecorder, WritesTheEventsOfAllThreads)
     EXPECT_EQ(file.substr(0, 4), "QEVT");
     EXPECT_FALSE(recorder.startRecording(nullptr, "x.evt", "quirn", false)); // never over an existing file
 
-    ASSERT_TRUE(recorder.startRecording("query, maxmb=1", nullptr, "quirn", false));
+    ASSERT_TRUE(recorder.startRecording("maxmb=1", nullptr, "quirn", false));
     ElapsedTimer timer; // it pauses by itself soon after a megabyte
     while (recorder.isRecording() && timer.elapsedMs() < 20000)
-        recorder.record(EventQueryStop, 1, 0, 0, 0);
+        recorder.record(EventNodeHit, 1, 0, 0, 0);
     EXPECT_FALSE(recorder.isRecording());
     EXPECT_TRUE(recorder.stopRecording(&summary));
     EXPECT_GE(summary.totalSize, 1u << 20);

@@ -923,9 +923,9 @@ TEST(ShortFormChecks, ConditionsComeInTheOrderOfTheirFields)
     } taker;
     const RowFormat row("bigunsigned4 a; bigunsigned4 b; bigunsigned4 c");
     Conditions conditions(*static_cast<IOutputMetaData *>(row)->queryTypeInfo());
-    conditions.equals("c", 1).where("b", "5,7").equals("a", 2);
+    conditions.where("c", "1,3").where("b", "5,7").equals("a", 2);
     conditions.handOver(taker);
-    EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1 ");
+    EXPECT_STREQ(taker.text.text(), "a=2 b=5,7 c=1,3 ");
 
     const RowFormat region("string8 code; bigunsigned4 size");
     const std::pair<const char *, const char *> lists[] = {{"AT, DE", "code=AT,DE "}, {" AT ", "code=AT "},

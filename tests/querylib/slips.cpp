@@ -71,9 +71,8 @@ struct Greet : CVundArgOf<IHVundProjectArg>, Reads
 struct Collect : CVundArgOf<IHVundProjectArg>, Reads
 {
     explicit Collect(const RowFormat &output) : CVundArgOf(output), Reads(person), output(output) {}
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        CVundArgOf::onCreate(context, parent, extra);
         children.take(ctx->resolveChildQuery(20, this));
     }
     size32_t transform(ARowBuilder &out, const void *) override
@@ -165,7 +164,6 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         otherField{{21, MAKES(OfParent(person, "name"))}, {22, MAKES(GraphOutput(kid, 0))}},
         otherRow{{21, MAKES(OfParent(kid))}, {22, MAKES(GraphOutput(kid, 0))}},
         turnedChildren{{21, MAKES(RequestRows(turned, "kids"))}, {22, MAKES(GraphOutput(turned, 0))}},
-        fullChildren{{21, MAKES(RequestRows(order, "kids"))}, {22, MAKES(GraphOutput(order, 0))}},
         renamedChildren{{21, MAKES(RequestRows(renamed, "kids"))}, {22, MAKES(GraphOutput(renamed, 0))}};
     const struct
     {
@@ -218,9 +216,8 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), otherField),
          "there is no field 'name'"},
         {inGraph(lookedUp, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), otherRow),
-         "Activity 21: There is no row of \"unsigned4 id; string buyer\" to read: parentExtract is one of \"string "
-         "name; "
-         "string town\""},
+         "Activity 21: The code of the helper reads a row of \"string name; string town\" as one of \"unsigned4 id; "
+         "string buyer\""},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 0, family)), families), children),
          "WithChildren has no child query. Give its step one"},
         {inGraph(nested, "project"),
@@ -237,9 +234,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), children), ""},
 #ifndef __SANITIZE_ADDRESS__ // which has to open files itself
-        {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), fullChildren),
-         "The field orders has rows of \"unsigned4 id; string buyer\", but the code of the helper puts rows of "
-         "\"unsigned4 id; string buyer; decimal9_2 price\" into it"},
+        {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), turnedChildren),
+         "The code of the helper reads a row of \"string buyer; unsigned4 id\" as one of \"unsigned4 id; string "
+         "buyer\""},
 #endif
         {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
          {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},

@@ -67,7 +67,7 @@ TEST(FieldFilter, ConditionsAreNormalized)
         if (described)
             EXPECT_STREQ(text.text(), described) << condition << " " << error;
         else
-            EXPECT_TRUE(error.starts_with("3105: Field filter")) << condition;
+            EXPECT_EQ(error.find(": Field filter"), 4) << condition;
     }
 }
 
@@ -253,7 +253,7 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
                     EXPECT_TRUE(!stored || direct->matches(stored) == parsed->matches(stored)) << value;
                 }
             }
-    EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1, 1); }).starts_with("3105: Field filter"));
+    EXPECT_TRUE(errorOf([&] { createIntegerFilter(record, "missing", 1, 1); }).starts_with("3103: Field filter"));
 }
 
 TEST(Filters, OfTextsAreThoseOfTheirCondition)
@@ -295,7 +295,7 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
     constexpr const char *withEmptyData = "all='',6666,66666677"; // as other nodes are sent it
     StringBuffer sent;
     EXPECT_STREQ(Owned<IFieldFilter>(createFieldFilter(record, withEmptyData))->describe(sent).text(), withEmptyData);
-    EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3105: Field filter"));
+    EXPECT_TRUE(errorOf([&] { createTextFilter(record, "missing", "a", "b"); }).starts_with("3103: Field filter"));
 }
 
 // A join fills the same ones for one row after another, mostly with values of the same fields.

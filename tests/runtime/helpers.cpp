@@ -71,7 +71,9 @@ TEST(Helpers, MissingOperationsSaySo)
 {
     CVundArgOf<IHVundDiskReadArg> *read = new CVundArgOf<IHVundDiskReadArg>;
     Owned<IHVundArg> keeper(read);
-    EXPECT_EQ(errorOf([&] { read->getFileName(); }), "3101: Helper operation getFileName is not supplied");
+    EXPECT_EQ(
+        errorOf([&] { read->getFileName(); }),
+        "3101: The helper lacks the function getFileName. Write it with the parameters that it has in the interface");
     EXPECT_EQ(errorOf([&] { read->onLimitExceeded(); }), "3108: Row limit exceeded");
     MemoryBuffer buffer;
     RtlBufferRowBuilder builder(buffer);
@@ -105,5 +107,6 @@ TEST(CodeContext, IsForwardedOrRefused)
     EXPECT_EQ(context.executed, "graph1graph2");
     EXPECT_EQ(errorOf([&] { item.queryCodeContext()->getWuid(); }), "1413: Unexpected call to getWuid");
     IndirectCodeContext unset;
-    EXPECT_EQ(errorOf([&] { unset.getOS(); }), "1413: Unexpected call to getOS");
+    EXPECT_EQ(errorOf([&] { unset.getOS(); }),
+              "1413: getOS needs a request. The constructor of a helper has none: call it in onStart or later");
 }

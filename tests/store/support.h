@@ -42,7 +42,8 @@ class StoreTest : public testing::Test
 protected:
     explicit StoreTest(const char *moreOptions = "")
     {
-        std::string yaml = "quirn:\n  name: mycluster\n  Directories:\n    data: " + directory + "/data\n";
+        std::string yaml = "quirn:\n  name: mycluster\n  Directories:\n    data: " + directory +
+                           "/data\n    store: " + directory + "/store\n";
         if (PrivatePostgres *server = queryPostgres()) {
             PostgresDb(server->settings().c_str()).execute("DROP SCHEMA IF EXISTS quirn CASCADE");
             yaml += "  expert:\n    storeBackend: postgres\n  storeDatabase: " + server->settings() + "\n";

@@ -117,7 +117,7 @@ TEST_F(Configuration, Directories)
     EXPECT_EQ(list(), here + "/data " + here + "/data2 " + here + "/store " + here + "/queries " + here + "/spill");
     load("quirn:\n  queryDir: var/queries\n  name: one\n  Directories: {data: '/disk/{component}/{instance}/'}\n");
     EXPECT_EQ(list(),
-              "/disk/quirn/one " + here + "/data2 /disk/quirn/store " + here + "/var/queries " + here + "/var/spill");
+              "/disk/quirn/one " + here + "/data2 " + here + "/store " + here + "/var/queries " + here + "/var/spill");
     load("quirn:\n  queryDir: var/queries\n  storeDirectory: /first\n  Environment:\n    Software:\n"
          "      Directories: {data2: /b, store: /second, query: /q, spill: /s, temp: /t}\n");
     EXPECT_EQ(list(), here + "/data /b /first /q /s");

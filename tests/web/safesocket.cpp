@@ -473,12 +473,11 @@ TEST_F(HttpTest, RequestArrays)
     ASSERT_TRUE(read(&json));
     server->queryReply().setMode("foo", true, json);
     answerHttp(json, "foo", 0, 1);
-    ReplyDisk disk;
     try { // a member that fails half way leaves nothing
         ReplyMemberScope member(*server);
         server->write("half", 4);
         StringBuffer tooLongToCopy(100000, std::string(100000, 'x').data());
-        server->queryReply().append(ReplyPart(std::move(tooLongToCopy), disk));
+        server->queryReply().append(ReplyPart(std::move(tooLongToCopy), 0));
         throw 1;
     } catch (int) {
     }
@@ -622,7 +621,7 @@ TEST_F(HttpTest, AClientStaysTheSameAfterAReplyThatItTookSlowly)
 TEST_F(HttpTest, HalfARequestStaysThoughItsClientHasNotTakenAllThatWasSent)
 {
     connect();
-    server->keepUnsent([] { return true; });
+    server->keepUnsent([](bool) {});
     const std::string before(20000000, 'x');
     server->write(before.data(), unsigned(before.size()));
     say("POST /any HTTP/1.1\r\nHost: h\r\nContent-Length: 5\r\nExpect: 100-continue\r\n\r\n");
@@ -633,7 +632,7 @@ TEST_F(HttpTest, HalfARequestStaysThoughItsClientHasNotTakenAllThatWasSent)
     UnfinishedRequest next;
     ASSERT_TRUE(server->takeUnfinished(next));
     EXPECT_TRUE(server->takeUnsent(next));
-    EXPECT_THAT(next.goOn(), testing::StartsWith("POST /any "));
+    EXPECT_THAT(next.goOn().text(), testing::StartsWith("POST /any "));
 }
 
 // The body is longer than the room for a head, so it moves on from socket to socket as it comes.

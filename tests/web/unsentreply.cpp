@@ -37,9 +37,8 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
     const FullSocket full;
     char piece[1000] = {};
     UnsentReply reply(*full.socket);
-    ReplyDisk disk;
     std::vector<ReplyPart> parts;
-    parts.emplace_back(StringBuffer(sizeof(piece), piece), disk);
+    parts.emplace_back(StringBuffer(sizeof(piece), piece), 0);
     reply.add(std::move(parts));
     for (int i = 0; i < 8; ++i) {
         EXPECT_GT(recv(full.client, piece, sizeof(piece), 0), 0);

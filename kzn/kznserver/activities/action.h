@@ -23,12 +23,9 @@ protected:
     {
         try {
             step();
-        } catch (IException *e) {
-            exception.set(e);
-            throw;
         } catch (...) {
             exception.take(takeCaughtAt(__FILE__, __LINE__));
-            throw;
+            throw exception.getLink();
         }
     }
 

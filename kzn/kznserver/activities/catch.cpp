@@ -87,7 +87,7 @@ private:
     void startHelper(const byte *parentExtract)
     {
         ensureCreated();
-        const Owned<IException> known = failureOf([&] { basehelper->onStart(parentExtract, nullptr); });
+        const Owned<IException> known = failureOf([&] { basehelper->begin(parentExtract, nullptr); });
     }
     void replaceInput(IException *failure)
     {

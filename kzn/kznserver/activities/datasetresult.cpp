@@ -28,13 +28,10 @@ public:
             stop();
             reset();
             ret = rows.detach(&retSize);
-        } catch (IException *e) {
-            endFailed(e);
-            throw;
         } catch (...) {
-            Owned<IException> unknown(takeCaughtAt(__FILE__, __LINE__));
-            endFailed(unknown.get());
-            throw unknown.detach();
+            Owned<IException> failure(takeCaughtAt(__FILE__, __LINE__));
+            endFailed(failure.get());
+            throw failure.detach();
         }
     }
 

@@ -83,8 +83,6 @@ private:
             }
             stop();
             return;
-        } catch (IException *e) {
-            failure.take(e);
         } catch (...) {
             failure.take(takeCaught(errorInternal, "Unknown exception caught in embedded code"));
         }

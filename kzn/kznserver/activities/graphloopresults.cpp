@@ -62,7 +62,7 @@ public:
     void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *parentExtract) override
     {
         ensureCreated();
-        basehelper->onStart(parentExtract, nullptr);
+        basehelper->begin(parentExtract, nullptr);
         processor.noteUseIteration(unsigned(helper.querySequence()));
     }
     void associateIterationOutputs(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *,
@@ -148,7 +148,7 @@ public:
     void gatherIterationUsage(IQuirnServerLoopResultProcessor &processor, unsigned, const byte *parentExtract) override
     {
         ensureCreated();
-        basehelper->onStart(parentExtract, nullptr);
+        basehelper->begin(parentExtract, nullptr);
         selection = getSelection();
         for (unsigned number : selection)
             processor.noteUseIteration(number);

@@ -277,9 +277,6 @@ void CQuirnServerLibraryCallActivity::startOutput(unsigned oid, unsigned parentE
     RunScope scope(numUsedOutputs > 1 ? &wholeRun : currentRun);
     try {
         startLibrary(parentExtractSize, parentExtract, paused);
-    } catch (IException *e) {
-        error.set(e);
-        throw;
     } catch (...) {
         error.take(takeCaught(errorInternal, "Unknown exception caught in CQuirnServerLibraryCallActivity::start"));
         throw error.getLink();

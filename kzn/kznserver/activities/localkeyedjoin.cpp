@@ -105,8 +105,8 @@ private:
             : ownHelper(&taken), lookup(helperAs<IHVundKeyedJoinArg>(taken, owner.activityId, owner.getKind()),
                                         owner.factory.format.record, owner)
         {
-            ownHelper->onCreate(&owner.interceptedCtx, owner.colocalParent, nullptr);
-            ownHelper->onStart(owner.parentExtract, nullptr);
+            ownHelper->create(&owner.interceptedCtx, owner.colocalParent, nullptr);
+            ownHelper->begin(owner.parentExtract, nullptr);
             lookup.startLike(owner.lookup);
         }
         const Owned<IHVundArg> ownHelper;

@@ -90,8 +90,6 @@ template <class Step> void attempt(Owned<IException> &failure, Step step)
     Owned<IException> found;
     try {
         step();
-    } catch (IException *e) {
-        found.take(e);
     } catch (...) {
         found.take(takeCaught(errorInternal, "Unexpected exception caught in LoopExecutorThread::run"));
     }

@@ -349,8 +349,6 @@ private:
             }
             if (!isForEachRow)
                 feeder.end(*fed);
-        } catch (IException *e) {
-            keepFailure(e);
         } catch (...) {
             keepFailure(takeCaught(errorInternal, "Unexpected exception caught in the input of a pipe"));
         }

@@ -15,10 +15,9 @@
 // pace.
 //
 // Positions count the items of the input, which are rows and ends of groups. They begin at 0 at each start. The output
-// that is furthest ahead reads the input, but never further than its consumer asks. The items that it has read are in
-// `unseen`. They are moved to `buffer` from time to time, and whenever another output arrives there. `buffer` holds the
-// positions from `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take
-// their rows from `buffer` in blocks. If only one output is left, it reads directly from the input.
+// that is furthest ahead reads the input, but never further than its consumer asks. `buffer` holds the positions from
+// `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take their rows from
+// `buffer` in blocks.
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
@@ -114,8 +113,7 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        /// Position of the first item that this output has not taken. It is changed under bufferLock, unless this is
-        /// the only output that is left.
+        /// Position of the first item that this output has not taken. It is changed under bufferLock.
         std::atomic<uint64_t> position{0};
         offset_t place = 0; // where the file got the item at `position`; guarded by bufferLock
         // The consumer's thread uses these.
@@ -142,14 +140,12 @@ private:
     bool takeMore(OutputAdaptor &output, unsigned most);
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
     void takeInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
-    void showUnseen() NEEDS_LOCK(inputLock);
     bool isWorthWriting() NEEDS_LOCK(bufferLock);
     void writeBuffer() NEEDS_LOCK(bufferLock);
     void takeBlock(OutputAdaptor &output);
     void takeFromFile(OutputAdaptor &output);
-    bool isOnlyReader(const OutputAdaptor &output) const { return activeOutputs == 1 && !output.stopped; }
+    bool isWantedByOthers(const OutputAdaptor &output) const { return activeOutputs > (output.stopped ? 0 : 1); }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
-    void releaseBuffer() UNCHECKED_LOCKS; // called when all outputs have stopped
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     void traceOutput(const char *what, unsigned oid) const;
 
@@ -185,10 +181,7 @@ private:
     // Empty, unless it holds a failure. Guarded by inputLock, but not needed at a start or reset, when nobody reads.
     RowBatch ofInput;
 
-    Mutex inputLock;                                 // locked before bufferLock; held while the input is read
-    quirnmem::RowArray unseen GUARDED_BY(inputLock); // items from headIdx on, which only one output has taken
-    // This output. Its position is headIdx. Null if there are no such items.
-    OutputAdaptor *readsOn GUARDED_BY(inputLock) = nullptr;
+    Mutex inputLock; // locked before bufferLock; held while the input is read
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
@@ -231,8 +224,6 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
     while (!output.stopped) {
         if (output.position == headIdx) {
             LockScope block(inputLock);
-            if (readsOn != &output)
-                showUnseen();
             if (output.position == headIdx) { // if not, another output was faster
                 readHead(output, std::min(most, blockLength));
                 return true;
@@ -249,41 +240,20 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
 
 void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
 {
-    if (unseen.length() >= blockLength || (readsOn && isOnlyReader(output)))
-        showUnseen();
-    unseen.ensure(unseen.length() + most); // do it before there are rows that could get lost
-    quirnmem::RowArray &taken = output.taken;
+    if (isWantedByOthers(output)) {
+        LockScope block(bufferLock);
+        buffer.ensure(buffer.length() + most); // do it before there are rows that could get lost
+    }
     const uint64_t cyclesBefore = activityStats.totalCycles;
-    takeInput(taken, most);
+    takeInput(output.taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
-    if (isOnlyReader(output)) {
-        showUnseen(); // the other outputs have stopped in the meantime
-        output.position = headIdx += taken.length();
-        return;
-    }
-    for (const void *row : taken) {
-        quirnmem::linkRow(row);
-        unseen.append(row);
-    }
-    readsOn = &output;
-}
-
-/// Moves the items from `unseen` to `buffer`. They are kept only if another output still wants them.
-void CQuirnServerThroughSpillActivity::showUnseen()
-{
-    if (!readsOn)
-        return;
     LockScope block(bufferLock);
-    const size_t count = unseen.length();
-    bool isWantedByOthers = activeOutputs > (readsOn->stopped ? 0 : 1);
-    if (isWantedByOthers)
-        buffer.ensure(buffer.length() + count); // if there is no memory for them, nothing has changed yet
-    OutputAdaptor &output = *std::exchange(readsOn, nullptr);
-    if (isWantedByOthers)
-        while (unseen.length())
-            buffer.append(unseen.takeFirst());
-    unseen.clear();
-    output.position = headIdx += count;
+    if (isWantedByOthers(output))
+        for (const void *row : output.taken) {
+            quirnmem::linkRow(row);
+            buffer.append(row);
+        }
+    output.position = headIdx += output.taken.length();
     if (ctx->queryOptions().allSortsMaySpill && ctx->queryRowManager().isMemoryShort() && isWorthWriting())
         writeBuffer();
 }
@@ -325,8 +295,6 @@ void CQuirnServerThroughSpillActivity::takeInput(quirnmem::RowArray &taken, unsi
     RunScope scope(&allReaders);
     try {
         ofInput.fill(*inputStream, {.most = most});
-    } catch (IException *) {
-        throw;
     } catch (...) {
         throw takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered");
     }
@@ -440,9 +408,6 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     RunScope scope(&allReaders);
     try {
         doStart(parentExtractSize, parentExtract, paused);
-    } catch (IException *e) {
-        startError.set(e);
-        throw;
     } catch (...) {
         startError.take(
             takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::start"));
@@ -467,7 +432,7 @@ void CQuirnServerThroughSpillActivity::stopOutput(OutputAdaptor &output)
 
     {
         LockScope readers(readersLock);
-        output.stopped = true; // set it before the count is reduced: see isOnlyReader
+        output.stopped = true; // set it before the count is reduced: see isWantedByOthers
         output.reader = nullptr;
     }
     if (activeOutputs <= 1) {
@@ -488,18 +453,11 @@ void CQuirnServerThroughSpillActivity::reset()
 {
     CQuirnServerActivity::reset();
     activeOutputs = numOutputs;
-    releaseBuffer();
-    startError.clear();
-    ofInput.clear();
-}
-
-void CQuirnServerThroughSpillActivity::releaseBuffer()
-{
     buffer.clear();
-    unseen.clear();
-    readsOn = nullptr;
     if (file)
         file->clear();
+    startError.clear();
+    ofInput.clear();
 }
 
 // ---- Reports -----------------------------------------------------------------------------------------------------

@@ -52,8 +52,6 @@ private:
         try {
             this->executeDependencies(savedExtractSize, savedExtract, controlId);
             return;
-        } catch (IException *e) {
-            failure.take(e);
         } catch (...) {
             failure.take(takeCaughtAt(__FILE__, __LINE__));
         }

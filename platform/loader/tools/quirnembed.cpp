@@ -50,7 +50,7 @@ int main(int argc, char **argv)
         return 2;
     }
     try {
-        embedQuery(request);
+        fputs(embedQuery(request).c_str(), stderr);
         return 0;
     } catch (...) {
         const Owned<IException> failure(takeCaught());

@@ -19,9 +19,8 @@ struct Names : IndexRead
 /// It can ask a child query for keys.
 template <unsigned childQuery> struct Asking : Names
 {
-    void onCreate(ICodeContext *context, IHVundArg *parent, MemoryBuffer *extra) override
+    void onCreate(ICodeContext *, IHVundArg *, MemoryBuffer *) override
     {
-        Names::onCreate(context, parent, extra);
         graph.take(ctx->resolveChildQuery(childQuery, this));
     }
     std::set<uint64_t> findKeys()

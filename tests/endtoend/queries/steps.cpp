@@ -20,9 +20,8 @@ struct IsKept : CVundArgOf<IHVundFilterArg>
 {
     IsKept() : CVundArgOf(number) {}
     bool accepts(const void *) override { return keep; }
-    void onStart(const byte *extract, MemoryBuffer *extra) override
+    void onStart(const byte *, MemoryBuffer *) override
     {
-        CVundArgOf::onStart(extract, extra);
         keep = requestInt(ctx, "keep") != 0;
     }
     bool keep = false;

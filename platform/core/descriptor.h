@@ -1,7 +1,7 @@
-// Declarations that the files and sockets of this library share.
 #pragma once
 #include "platform/core/error.h"
 #include <atomic>
+#include <cerrno>
 #include <cstring>
 #include <unistd.h>
 
@@ -16,10 +16,17 @@
 class Descriptor
 {
 public:
-    explicit Descriptor(int _fd) : fd(_fd) {}
-    Descriptor(const Descriptor &) = delete;
-    Descriptor &operator=(const Descriptor &) = delete;
+    explicit Descriptor(int _fd = -1) : fd(_fd) {}
     ~Descriptor() { close(); }
+    // While a descriptor is moved, no other thread may use either object.
+    Descriptor(Descriptor &&other) noexcept : fd(other.detach()) {}
+    Descriptor &operator=(Descriptor &&other) noexcept
+    {
+        close();
+        fd = other.detach();
+        state = 0;
+        return *this;
+    }
 
     // Converts to the descriptor's number, or to -1 if it is closed.
     class Use
