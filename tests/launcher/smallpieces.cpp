@@ -18,7 +18,7 @@ namespace {
 constexpr std::align_val_t wide{64};
 
 /// Filled with one byte value, which nobody else may change.
-class Piece
+class FilledPiece
 {
 public:
     enum Kind
@@ -30,15 +30,15 @@ public:
         aligned,
         plain // of the heap behind
     };
-    Piece() = default;
-    Piece(Kind kind, size_t size, uint8_t value) : kind(kind), size(size), value(value), bytes(take(kind, size))
+    FilledPiece() = default;
+    FilledPiece(Kind kind, size_t size, uint8_t value) : kind(kind), size(size), value(value), bytes(take(kind, size))
     {
         const size_t step = kind == aligned ? size_t(wide) : size < 16 ? 1 : 16;
         EXPECT_EQ(reinterpret_cast<uintptr_t>(bytes) % step, 0u) << kind << " " << size;
         memset(bytes, value, size);
     }
-    Piece(Piece &&other) noexcept { *this = std::move(other); }
-    Piece &operator=(Piece &&other) noexcept
+    FilledPiece(FilledPiece &&other) noexcept { *this = std::move(other); }
+    FilledPiece &operator=(FilledPiece &&other) noexcept
     {
         std::swap(kind, other.kind);
         std::swap(size, other.size);
@@ -46,7 +46,7 @@ public:
         std::swap(bytes, other.bytes);
         return *this;
     }
-    ~Piece()
+    ~FilledPiece()
     {
         check(size);
         give();
@@ -110,15 +110,16 @@ private:
 TEST(SmallPieces, KeepTheirContentsWhicheverThreadEndsThem)
 {
     std::mutex lock;
-    std::array<Piece, 200> passedOn;
+    std::array<FilledPiece, 200> passedOn;
     auto live = [&](unsigned seed) {
-        static thread_local std::vector<Piece> last; // ends after what the thread keeps
+        static thread_local std::vector<FilledPiece> last; // ends after what the thread keeps
         std::mt19937 random(seed);
         auto anySize = [&] { return random() % (random() % 8 ? 200 : 5000); };
-        std::vector<Piece> own;
+        std::vector<FilledPiece> own;
         for (int step = 0; step < 5000; ++step) {
-            const auto kind = random() % 2 ? Piece::ofKnownSize : Piece::Kind(random() % (Piece::plain + 1));
-            const size_t least = kind == Piece::aligned; // jemalloc takes an empty one back as another size
+            const auto kind =
+                random() % 2 ? FilledPiece::ofKnownSize : FilledPiece::Kind(random() % (FilledPiece::plain + 1));
+            const size_t least = kind == FilledPiece::aligned; // jemalloc takes an empty one back as another size
             own.emplace_back(kind, least + anySize(), uint8_t(random()));
             std::swap(own.back(), own[random() % own.size()]);
             own.back().resize(1 + anySize());
