@@ -42,9 +42,8 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent([this, &room = served->requestRoom()](bool isWaiting) {
-        listener.noteWaiting(isWaiting, room.queryHeld());
-    });
+    served->keepUnsent(
+        [this, &room = served->requestRoom()](bool isWaiting) { listener.noteWaiting(isWaiting, room.queryHeld()); });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
