@@ -281,7 +281,9 @@ private:
         const int nowhere = open("/dev/null", O_WRONLY);
         dup2(nowhere, STDOUT_FILENO);
         dup2(nowhere, STDERR_FILENO);
+#ifndef __SANITIZE_ADDRESS__             // it needs pipes to look at memory
         setrlimit(RLIMIT_NOFILE, &none); // the code cannot open files or connections
+#endif
     }
     static rlim_t getAddressSpace()
     {
