@@ -406,7 +406,8 @@ protected:
     void changeCode(const char *name)
     {
         std::string library = readFile(libraryPath(name));
-        library[library.find("\n#include \"platform/loader/headerstamp.h\"") - 1] ^= 1;
+        const std::string madeFrom = readFile(builtFile("tests/endtoend/queries/tested_"s + name + ".query/madefrom"));
+        library[library.find(madeFrom.substr(1)) - 1] ^= 1;
         fs::remove(libraryPath(name));
         std::ofstream(libraryPath(name)) << library;
     }
@@ -577,7 +578,7 @@ TEST_F(ChainTest, AllAnswersAreOfOneVersionWhileAFeedGoesOn)
         arguments.insert(arguments.end(), libraries.begin(), libraries.end());
         const int process = startProgram(directory, "quirnserve", arguments, "said");
         if (isKilled) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
             kill(process, SIGKILL);
         }
         int status = -1;
