@@ -3,8 +3,8 @@
 // Calls the code of a helper before its query is published. Finds conditions on fields that do not exist, operations
 // that are missing, and rows that are read or written in another format than they have.
 //
-// The code gets rows without values. This happens in a process of its own, because the code may need things that only
-// exist in a real run. If it fails in another way, or needs much time or memory, the result is unknown.
+// The code gets rows that are made up. This happens in a process of its own, because it may need things that only exist
+// in a real run. If it fails in another way, or needs much time or memory, the result is unknown.
 
 #include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -123,19 +123,20 @@ private:
         operator IXmlWriter &() { return xml; }
         operator ICsvFieldWriter &() { return csv; }
         operator IIndexReadContext *() { return &taker; }
-        operator unsigned &() { return number; }
+        operator unsigned &() { return numbers[nextNumber++]; }
         operator uint64_t &() { return counter; }
         operator char *&() { return text; }
         template <class Other> operator Other *() { return nullptr; }
 
-        void restart() { next = 0; }
+        void restart() { next = nextNumber = 0; }
 
     private:
         const Formats rows; // further rows have the last one
-        size_t next = 0;
-        const void *group[JTFmatchedleft | JTFmatchedright];
-        unsigned number = std::size(group); // of rows; as flags of a join: both of its sides have a row
-        uint64_t counter = 0;               // the first row of a table
+        size_t next = 0, nextNumber = 0;
+        const void *group[3];
+        // How many rows there are, or which one it is. A join then gets flags, which say that both sides have a row.
+        unsigned numbers[2] = {1, JTFmatchedleft | JTFmatchedright};
+        uint64_t counter = 0; // the first row of a table
         char *text = nullptr;
         MemoryBuffer made;
         RtlBufferRowBuilder out{made};

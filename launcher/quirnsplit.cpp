@@ -12,6 +12,7 @@
 static constexpr char usage[] =
     "Usage: quirnsplit --parts=N [--as=NAME] [--servers=HOST,...] [--config=FILE] FILE\n"
     "Splits a published flat file or index into N parts, one for each channel. FILE is its logical name.\n"
+    "Without --config, the configuration is etc/quirn.yaml, as for a node.\n"
     "  --as=NAME           keeps FILE and publishes the parts as NAME\n"
     "  --overwrite         replaces NAME if it exists\n"
     "  --keyFile=PATH      file with the key of an encrypted FILE, without a line break at the end\n"

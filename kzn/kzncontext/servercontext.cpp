@@ -368,8 +368,8 @@ void CQuirnServerContext::doPostProcess()
         protocol->flush();
 }
 
-/// Waits until the run has taken that long, or its result is no longer wanted. Other requests run in its place. If there
-/// is no place for this, the run only takes as long as the query asks for, and not its client.
+/// Waits until the run has taken that long, or its result is no longer wanted. Other requests run in its place. If
+/// there is no place for this, the run only takes as long as the query asks for, and not its client.
 void CQuirnServerContext::holdBack(uint64_t minNs)
 {
     constexpr uint64_t longestSliceMs = 100;

@@ -355,7 +355,12 @@ void warnOfEmptySets()
         const char *querySet = allQuerySetNames.item(i);
         if (hasQueries(*configuration, querySet))
             continue;
-        StringBuffer place;
+        StringBuffer place, failure;
+        if (!getStoreFailure(failure).isEmpty()) {
+            logOperatorWarning("No query of the query set %s is served before the cluster store can be reached: %s",
+                               querySet, failure.text());
+            continue;
+        }
         logOperatorWarning(
             "No query of the query set %s is served: the cluster store (%s) has none for this node. Publish queries "
             "with quirnpublish, or start the node in the folder that has its store",

@@ -14,7 +14,7 @@
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX / 2; // can be added to a time
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
-static constexpr unsigned turnMs = 50000; // proxies wait for a minute
+static constexpr unsigned turnMs = 50000;   // proxies wait for a minute
 static constexpr unsigned lookEveryMs = 10; // for requests that are held up
 
 /// All sets of idle clients, and the clients in them. These have to leave descriptors for files and agents.
@@ -64,11 +64,18 @@ static bool dropInput(const ISocket &socket)
 }
 
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
-    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))), wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
-      limitNs{keepAliveMs * nsPerMs, noLimit,          noLimit,
-              handshakeMs * nsPerMs, endMs * nsPerMs,  restOfRequestMs * nsPerMs,
-              turnMs * nsPerMs,      turnMs * nsPerMs, noLimit,
-              lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
+    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
+      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
+                                                                           noLimit,
+                                                                           noLimit,
+                                                                           handshakeMs * nsPerMs,
+                                                                           endMs * nsPerMs,
+                                                                           restOfRequestMs * nsPerMs,
+                                                                           turnMs * nsPerMs,
+                                                                           turnMs * nsPerMs,
+                                                                           noLimit,
+                                                                           lockedCommandMs * nsPerMs,
+                                                                           lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||

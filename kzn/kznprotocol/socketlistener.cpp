@@ -12,8 +12,8 @@
 static constexpr unsigned spareThreads = 5; // used to tell clients that all other threads are busy
 static constexpr unsigned pauseAfterErrorMs = 100;
 static constexpr unsigned waitForWorkerMs = 50;
-static constexpr unsigned roomEveryMs = 50;     // how often to look for a free worker while clients wait
-static constexpr unsigned lookEveryMs = 200;    // how often to check whether the clients of long runs are still there
+static constexpr unsigned roomEveryMs = 50;  // how often to look for a free worker while clients wait
+static constexpr unsigned lookEveryMs = 200; // how often to check whether the clients of long runs are still there
 static constexpr uint64_t nsPerMs = 1000000, arriveNs = 30 * nsPerMs;
 static constexpr unsigned finishReplyMs = 5000; // time for running requests and their replies when the listener stops
 static constexpr uint64_t silentReaderNs = 300 * 1000000000ull; // how long a client may read nothing of its reply

@@ -48,8 +48,8 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its request
-    /// holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
+    /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its
+    /// request holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
     void noteWaiting(bool isWaiting, uint64_t memory);
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
@@ -91,8 +91,8 @@ private:
     IdleClients::Sessions ready; // clients that have sent something, and are about to be served
 
     Mutex crit;
-    WaitingClients waiting GUARDED_BY(crit); // empty unless all workers are taken
-    std::atomic<unsigned> numServing{0};     // workers with a client; only changed under the lock
-    std::atomic<bool> isCrowded{false};      // clients wait for a worker
+    WaitingClients waiting GUARDED_BY(crit);   // empty unless all workers are taken
+    std::atomic<unsigned> numServing{0};       // workers with a client; only changed under the lock
+    std::atomic<bool> isCrowded{false};        // clients wait for a worker
     std::atomic<bool> arePlacesMissing{false}; // a run could not wait for its client
 };

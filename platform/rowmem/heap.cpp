@@ -439,19 +439,24 @@ SizeHeap &HeapSet::makeHeap(unsigned sizeClass)
     return *slot.load(std::memory_order_relaxed);
 }
 
+static size_t countPages(uint64_t size) { return (size + pageSize - 1) >> pageShift; }
+
+static RowHead *setUpLarge(Page &page, size_t count)
+{
+    page.placeSize = count << pageShift;
+    page.places = 1;
+    page.uncut.store(0, std::memory_order_relaxed);
+    page.use.store(PageUse::large, std::memory_order_relaxed);
+    return placeAt(page.start, 1);
+}
+
 RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
 {
-    size_t count = (placeSize + pageSize - 1) >> pageShift;
-    if (count > UINT16_MAX)
-        throwOutOfMemory(placeSize);
+    const size_t count = countPages(placeSize);
     run.checkTime();
     pagesBegun += count;
     Page *page = run.takePages(count, owner);
-    page->placeSize = uint32_t(count << pageShift);
-    page->places = 1;
-    page->uncut.store(0, std::memory_order_relaxed);
-    page->use.store(PageUse::large, std::memory_order_relaxed);
-    auto *head = placeAt(page->start, 1);
+    RowHead *head = setUpLarge(*page, count);
     head->owner.store(owner, std::memory_order_relaxed);
     head->count.store(1, std::memory_order_relaxed);
     large.add(*page);
@@ -460,7 +465,7 @@ RowHead *HeapSet::allocateLarge(uint64_t placeSize, uint32_t owner)
 
 void *allocateForOwnerOf(const void *row, size_t bytes)
 {
-    REQUIRE(bytes >= maxPlaceSize);
+    REQUIRE(bytes >= longRow);
     if (!isRowMemory(row))
         return nullptr;
     Page &page = pageOf(row);
@@ -468,6 +473,21 @@ void *allocateForOwnerOf(const void *row, size_t bytes)
         return nullptr;
     const uint32_t owner = (static_cast<const RowHead *>(row) - 1)->owner.load(std::memory_order_relaxed) & ~endArmed;
     return page.heap->run.common.allocateLarge(bytes + sizeof(RowHead), owner) + 1;
+}
+
+void *growLong(void *row, size_t bytes)
+{
+    auto *head = static_cast<RowHead *>(row) - 1;
+    Page *page = &pageOf(row);
+    REQUIRE(page->use.load(std::memory_order_relaxed) == PageUse::large);
+    SizeHeap &heap = *page->heap;
+    const uint64_t had = page->placeSize, more = pageSource().isShort() ? had / 8 : had;
+    const size_t count = countPages(std::max(bytes + sizeof(RowHead), had + more));
+    heap.run.checkTime();
+    heap.remove(*page); // nobody may look at it while it moves
+    const AtEnd add([&] { heap.add(*page); });
+    page = heap.run.takePages(count, head->owner.load(std::memory_order_relaxed) & ~endArmed, page);
+    return setUpLarge(*page, count) + 1;
 }
 
 static void freeLarge(RowHead *head, Page &page)
@@ -570,11 +590,11 @@ bool HeapletBase::dropIsLast(const void *row)
     return true;
 }
 
-size32_t HeapletBase::capacity(const void *row)
+size_t HeapletBase::capacity(const void *row)
 {
     const Page &page = pageOf(row);
     REQUIRE_AS(page.use.load(std::memory_order_relaxed) != PageUse::blocks, "the row has a place of its own");
-    return page.placeSize - size32_t(sizeof(RowHead));
+    return page.placeSize - sizeof(RowHead);
 }
 
 void HeapletBase::armEnd(void *row)
@@ -748,16 +768,19 @@ bool RunHeap::charge(uint64_t bytes, bool mayExceed)
 
 void RunHeap::discharge(uint64_t bytes) { inUse.fetch_sub(bytes, std::memory_order_relaxed); }
 
-Page *RunHeap::takePages(size_t count, uint32_t owner)
+Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
 {
-    uint64_t bytes = uint64_t(count) << pageShift;
+    const size_t had = replaced ? replaced->placeSize >> pageShift : 0, more = count - had;
+    const uint64_t bytes = uint64_t(more) << pageShift;
     for (;;) {
         unsigned rounds = reliefRounds.load(std::memory_order_acquire);
         bool charged = charge(bytes);
         if (charged) {
-            if (Page *page = pageSource().take(count, rowUse)) {
-                hold();
-                pagesInUse.fetch_add(count, std::memory_order_relaxed);
+            if (Page *page =
+                    replaced ? pageSource().widen(replaced, had, count, rowUse) : pageSource().take(count, rowUse)) {
+                if (!replaced)
+                    hold();
+                pagesInUse.fetch_add(more, std::memory_order_relaxed);
                 if (tracePeak.load(std::memory_order_relaxed))
                     noteTracedPeak();
                 return page;

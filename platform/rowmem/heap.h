@@ -261,14 +261,14 @@ public:
     bool isMemoryShort() const
     {
         const uint64_t used = inUse.load(std::memory_order_relaxed);
-        return used > limit.load(std::memory_order_relaxed) / 2 || used > (region.numPages << pageShift) / 2;
+        return used > limit.load(std::memory_order_relaxed) / 2 || used > (pageSource().total() << pageShift) / 2;
     }
     void hold() { holds.fetch_add(1, std::memory_order_relaxed); }
     void drop();
 
     /// Takes pages that count towards the run. It may ask relievers for memory, checks the time limit of the run, and
-    /// throws if there is no memory.
-    Page *takePages(size_t count, uint32_t owner);
+    /// throws if there is no memory. If `replaced` is not null, its contents and its memory move to the new pages.
+    Page *takePages(size_t count, uint32_t owner, Page *replaced = nullptr);
     void givePages(Page *first, size_t count);
     void checkTime();
 

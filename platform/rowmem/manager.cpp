@@ -151,12 +151,12 @@ public:
     }
     [[gnu::noinline]] void *allocateLarge(uint64_t size, uint32_t owner)
     {
-        if (size > maxRowSize)
+        constexpr uint64_t addresses = uint64_t(1) << 47;
+        if (size > addresses)
             throwOutOfMemory(size);
-        const uint64_t placeSize = size + sizeof(RowHead);
         counter.add();
         scans.fetch_add(1, std::memory_order_relaxed);
-        return finish(heaps.allocateLarge(placeSize, owner), size, owner);
+        return finish(heaps.allocateLarge(size + sizeof(RowHead), owner), size, owner);
     }
     void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
@@ -281,8 +281,13 @@ public:
     }
     void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) override
     {
-        uint64_t half = uint64_t(HeapletBase::capacity(row)) * 3 / 2;
-        auto size = size32_t(std::max<uint64_t>(needed, std::min(half, maxRowSize)));
+        if (pageOf(row).use.load(std::memory_order_relaxed) == PageUse::large) {
+            checkSize(needed);
+            row = growLong(row, needed);
+            capacity = size32_t(std::min(HeapletBase::capacity(row), maxRowSize));
+            return row;
+        }
+        const auto size = std::max(needed, size32_t(HeapletBase::capacity(row) * 3 / 2));
         size32_t wider;
         void *larger = allocate(size, wider);
         capacity = wider;
@@ -299,10 +304,16 @@ public:
     void trim() override { rows.heaps.trim(); }
 
 private:
+    static void checkSize(uint64_t size)
+    {
+        if (size > maxRowSize)
+            throwOutOfMemory(size);
+    }
     [[gnu::noinline]] void *allocateOther(size32_t size, size32_t &capacity)
     {
+        checkSize(size);
         void *row = rows.allocate(size, owner);
-        capacity = HeapletBase::capacity(row);
+        capacity = size32_t(HeapletBase::capacity(row));
         return row;
     }
     [[gnu::noinline]] void *shrink(void *row, size32_t size, uint64_t had)

@@ -8,7 +8,9 @@
 #include <bit>
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 namespace quirnmem {
 
@@ -17,9 +19,55 @@ MemorySettings settings;
 
 static constexpr memsize_t defaultLimit = memsize_t(1) << 30;
 static constexpr size_t hugePageSize = size_t(2) << 20;
-static constexpr size_t none = SIZE_MAX;
 /// If there are more free pages than this, they return their memory to the system, unless it is to be retained.
-static constexpr size_t maxIdleResident = (size_t(64) << 20) / pageSize;
+static constexpr size_t maxIdlePages = (size_t(64) << 20) / pageSize;
+
+size_t PageSet::set(size_t first, size_t count, bool isIn)
+{
+    size_t changed = 0;
+    for (const size_t end = first + count; first < end;) {
+        const size_t ofWord = std::min(64 - first % 64, end - first);
+        const uint64_t mask = ~uint64_t(0) >> (64 - ofWord) << first % 64;
+        uint64_t &word = words[first / 64];
+        changed += size_t(std::popcount((isIn ? ~word : word) & mask));
+        word = isIn ? word | mask : word & ~mask;
+        first += ofWord;
+    }
+    return changed;
+}
+
+size_t PageSet::findFirst(size_t from) const
+{
+    uint64_t before = (uint64_t(1) << from % 64) - 1;
+    for (size_t word = from / 64; word < words.size(); ++word, before = 0)
+        if (const uint64_t bits = words[word] & ~before)
+            return word * 64 + size_t(std::countr_zero(bits));
+    return SIZE_MAX;
+}
+
+PageSet::Pages PageSet::findLast(size_t fewest, size_t most, size_t end) const
+{
+    size_t found = 0; // from `end` on
+    while (end) {
+        const size_t ofWord = (end - 1) % 64 + 1;
+        const uint64_t bits = words[(end - 1) / 64] << (64 - ofWord);
+        const auto ones = size_t(std::countl_one(bits));
+        found += ones;
+        end -= ones;
+        if (found >= most)
+            return {end + found - most, most};
+        if (ones == ofWord)
+            continue;
+        if (found >= fewest)
+            break;
+        found = 0;
+        end -= std::min(size_t(std::countl_zero(bits << ones)), ofWord - ones);
+    }
+    return found >= fewest ? Pages{end, found} : Pages{SIZE_MAX, 0};
+}
+
+/// Long rows are moved in pieces of so many pages. The memory of each piece is free before the next one is moved.
+static constexpr size_t movedAtOnce = 32;
 
 PageSource &pageSource()
 {
@@ -47,21 +95,35 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
         logOperatorWarning("Row memory could not be locked: %s", strerror(error));
 }
 
+/// Returns how many addresses to reserve for that much row memory. They cost nothing, unless they are limited, or the
+/// system counts them as memory.
+static size_t chooseAddresses(size_t size)
+{
+    constexpr size_t plenty = 4;
+    int overcommit = 0;
+    std::ifstream("/proc/sys/vm/overcommit_memory") >> overcommit;
+    rlimit limit{};
+    getrlimit(RLIMIT_AS, &limit);
+    return overcommit == 2 ? size : std::max(size, std::min(plenty * size, limit.rlim_cur / 2));
+}
+
 void PageSource::reserve(size_t pages)
 {
-    size_t size = pages << pageShift;
-    size_t aligned = (size + hugePageSize - 1) & ~(hugePageSize - 1);
+    auto align = [](size_t size) { return (size + hugePageSize - 1) & ~(hugePageSize - 1); };
     constexpr int access = PROT_READ | PROT_WRITE, kind = MAP_PRIVATE | MAP_ANONYMOUS;
+    size_t size = pages << pageShift;
     huge = false;
-    if (wantHuge) {
-        mapping = mmap(nullptr, mappingSize = aligned, access, kind | MAP_HUGETLB, -1, 0);
+    if (wantHuge) { // these are memory even while they are free
+        mapping = mmap(nullptr, mappingSize = align(size), access, kind | MAP_HUGETLB, -1, 0);
         huge = mapping != MAP_FAILED;
         if (!huge)
             logOperatorWarning("Huge pages are not available for row memory: %s", strerror(errno));
     }
-    if (!huge)
-        mapping = mmap(nullptr, mappingSize = aligned + hugePageSize, access, kind | MAP_NORESERVE, -1, 0);
-    size_t tableSize = pages * sizeof(Page);
+    if (!huge) {
+        size = chooseAddresses(size);
+        mapping = mmap(nullptr, mappingSize = align(size) + hugePageSize, access, kind | MAP_NORESERVE, -1, 0);
+    }
+    const size_t numPages = size >> pageShift, tableSize = numPages * sizeof(Page);
     void *table = mapping == MAP_FAILED ? MAP_FAILED : mmap(nullptr, tableSize, access, kind | MAP_NORESERVE, -1, 0);
     if (table == MAP_FAILED) {
         if (mapping != MAP_FAILED)
@@ -70,18 +132,18 @@ void PageSource::reserve(size_t pages)
         throwOutOfMemory(size);
     }
     region.start = (reinterpret_cast<uintptr_t>(mapping) + hugePageSize - 1) & ~uintptr_t(hugePageSize - 1);
-    region.numPages = pages;
+    region.numPages = numPages;
     region.pages = static_cast<Page *>(table); // all entries start as zeros, which is correct
     if (wantTransparent && !huge)
         madvise(mapping, mappingSize, MADV_HUGEPAGE);
     if (settings.traceLevel.load(std::memory_order_relaxed) < 2)
         madvise(mapping, mappingSize, MADV_DONTDUMP);
 
-    freePages.assign((pages + 63) / 64, 0);
-    mark(0, pages, true);
-    blocksFrom = pages - std::max<size_t>(pages / 50, 16);
-    lowestFree = 0;
-    idleResident = 0;
+    freePages.reset(numPages);
+    freePages.set(0, numPages, true);
+    idlePages.reset(numPages);
+    numIdle = lowestFree = 0;
+    mostPages = pages;
 }
 
 void PageSource::unmap()
@@ -93,6 +155,7 @@ void PageSource::unmap()
     mapping = nullptr;
     region = Region();
     locked = false;
+    mostPages = 0;
 }
 
 bool PageSource::release()
@@ -103,46 +166,6 @@ bool PageSource::release()
         return false;
     unmap();
     return true;
-}
-
-void PageSource::mark(size_t first, size_t count, bool free)
-{
-    for (size_t i = first; i < first + count; i++) {
-        uint64_t bit = uint64_t(1) << (i & 63);
-        freePages[i / 64] = free ? freePages[i / 64] | bit : freePages[i / 64] & ~bit;
-    }
-}
-
-size_t PageSource::findOne(size_t from, size_t to) const
-{
-    for (size_t word = from / 64; word * 64 < to; word++) {
-        uint64_t bits = freePages[word];
-        if (word == from / 64)
-            bits &= ~uint64_t(0) << (from & 63);
-        if (bits) {
-            size_t found = word * 64 + size_t(std::countr_zero(bits));
-            return found < to ? found : none;
-        }
-    }
-    return none;
-}
-
-/// Finds `count` adjacent pages. It searches from the end of the rows' pages, because single pages are taken and
-/// returned at the start.
-size_t PageSource::findRun(size_t count) const
-{
-    size_t length = 0;
-    for (size_t i = blocksFrom; i-- > lowestFree;) {
-        if (!freePages[i / 64]) { // all pages of this word are in use
-            length = 0;
-            i &= ~size_t(63);
-        } else if (!(freePages[i / 64] >> (i & 63) & 1)) {
-            length = 0;
-        } else if (++length == count) {
-            return i;
-        }
-    }
-    return none;
 }
 
 PageSource::Nearby &PageSource::nearby()
@@ -172,7 +195,7 @@ bool PageSource::putNearbyBack()
     return any;
 }
 
-Page *PageSource::take(size_t count, PageUse use)
+Page *PageSource::take(size_t count, PageUse use, size_t replaced)
 {
     if (count == 1 && use != PageUse::blocks)
         for (std::atomic<Page *> &place : nearby().pages)
@@ -180,30 +203,30 @@ Page *PageSource::take(size_t count, PageUse use)
                 if (Page *page = place.exchange(nullptr, std::memory_order_acquire))
                     return page;
     for (;;)
-        if (Page *page = takeLocked(count, use); page || !putNearbyBack())
+        if (Page *page = takeLocked(count, use, replaced); page || !putNearbyBack())
             return page;
 }
 
-Page *PageSource::takeLocked(size_t count, PageUse use)
+/// `replaced` pages will come back at once, and do not count any more.
+Page *PageSource::takeLocked(size_t count, PageUse use, size_t replaced)
 {
     LockScope block(guard);
     if (!mapping)
         reserve(defaultLimit >> pageShift);
-    size_t first = none;
-    if (use == PageUse::blocks)
-        first = findOne(blocksFrom, region.numPages);
-    if (first == none)
-        first = count == 1 ? findOne(lowestFree, blocksFrom) : findRun(count);
-    if (first == none)
+    const size_t forBlocks = use == PageUse::blocks ? 0 : std::max<size_t>(mostPages / 50, 16);
+    if (usedPages + count - replaced + forBlocks > mostPages)
         return nullptr;
-    mark(first, count, false);
-    if (count == 1 && first < blocksFrom)
+    const size_t first =
+        count == 1 ? freePages.findFirst(lowestFree) : freePages.findLast(count, count, region.numPages).first;
+    if (first == SIZE_MAX)
+        return nullptr;
+    freePages.set(first, count, false);
+    if (count == 1)
         lowestFree = first + 1;
-    for (size_t i = first; i < first + count; i++) {
-        idleResident -= region.pages[i].resident;
-        region.pages[i].resident = false;
-    }
-    usedPages.fetch_add(count, std::memory_order_relaxed);
+    usedPages += count - replaced;
+    numIdle -= idlePages.set(first, count, false);
+    if (usedPages + numIdle > mostPages && !huge)
+        dropIdle(usedPages + numIdle - mostPages);
     Page *page = region.pages + first;
     page->start = reinterpret_cast<char *>(region.start + (first << pageShift));
     if (warnAt && !warned && usedPages << pageShift >= warnAt && used() << pageShift >= warnAt) {
@@ -213,10 +236,27 @@ Page *PageSource::takeLocked(size_t count, PageUse use)
     return page;
 }
 
+Page *PageSource::widen(Page *page, size_t had, size_t count, PageUse use)
+{
+    Page *wider = take(count, use, had);
+    if (!wider)
+        return nullptr;
+    for (size_t done = 0, pages; done < had; done += pages) {
+        pages = std::min(movedAtOnce, had - done);
+        const char *from = page->start + (done << pageShift);
+        memcpy(wider->start + (done << pageShift), from, pages << pageShift);
+        if (had > movedAtOnce && !huge)
+            dropMemory(from, pages);
+    }
+    page->use.store(PageUse::none, std::memory_order_relaxed);
+    putBack(page, had, had);
+    return wider;
+}
+
 void PageSource::give(Page *page, size_t count)
 {
     page->use.store(PageUse::none, std::memory_order_relaxed);
-    if (count == 1 && size_t(page - region.pages) < blocksFrom)
+    if (count == 1)
         for (std::atomic<Page *> &place : nearby().pages) {
             Page *noPage = nullptr;
             if (!place.load(std::memory_order_relaxed) &&
@@ -226,22 +266,49 @@ void PageSource::give(Page *page, size_t count)
     putBack(page, count);
 }
 
-void PageSource::putBack(Page *page, size_t count)
+void PageSource::putBack(Page *page, size_t count, size_t replaced)
 {
-    size_t first = size_t(page - region.pages);
-    bool keep = huge || retain || isLocked() || idleResident + count <= maxIdleResident;
-    if (!keep)
-        madvise(page->start, count << pageShift, MADV_DONTNEED);
+    const auto first = size_t(page - region.pages);
+    const bool isEmpty = replaced > movedAtOnce && !huge;
+    const bool keep = !isEmpty && (huge || retain || isLocked() || numIdle + count <= maxIdlePages);
+    if (!keep && !isEmpty)
+        dropMemory(page->start, count);
     LockScope block(guard);
-    for (size_t i = first; i < first + count; i++)
-        region.pages[i].resident = keep;
-    idleResident += keep ? count : 0;
-    mark(first, count, true);
-    if (first < blocksFrom)
-        lowestFree = std::min(lowestFree, first);
-    usedPages.fetch_sub(count, std::memory_order_relaxed);
+    if (keep)
+        numIdle += idlePages.set(first, count, true);
+    freePages.set(first, count, true);
+    lowestFree = std::min(lowestFree, first);
+    usedPages -= count - replaced;
     if (warned && used() << pageShift < warnAt)
         warned = false;
+}
+
+/// Drops the memory of that many free pages or more, so that not every page that is taken has to.
+void PageSource::dropIdle(size_t count)
+{
+    constexpr size_t atOnce = 256;
+    count = std::max(count, atOnce);
+    for (size_t end = region.numPages; count;) {
+        const auto [first, found] = idlePages.findLast(1, count, end);
+        if (!found)
+            return;
+        dropMemory(reinterpret_cast<char *>(region.start + (first << pageShift)), found);
+        numIdle -= idlePages.set(first, found, false);
+        count -= found;
+        end = first;
+    }
+}
+
+void PageSource::dropMemory(const char *start, size_t pages) const
+{
+    void *from = const_cast<char *>(start);
+    const size_t size = pages << pageShift;
+    const bool wasLocked = isLocked(); // the system keeps locked memory
+    if (wasLocked)
+        munlock(from, size);
+    madvise(from, size, MADV_DONTNEED);
+    if (wasLocked)
+        mlock2(from, size, MLOCK_ONFAULT);
 }
 
 void PageSource::warnOfUse()
@@ -290,10 +357,10 @@ void PageSource::excludeFromCore(bool exclude)
         madvise(mapping, mappingSize, exclude ? MADV_DONTDUMP : MADV_DODUMP);
 }
 
-size_t PageSource::total()
+size_t PageSource::total() const
 {
-    LockScope block(guard);
-    return mapping ? region.numPages : defaultLimit >> pageShift;
+    const size_t known = mostPages.load(std::memory_order_relaxed);
+    return known ? known : defaultLimit >> pageShift;
 }
 
 } // namespace quirnmem

@@ -51,13 +51,12 @@ struct alignas(64) Page
     std::atomic<uint64_t> freed; // places that any thread has freed: their number << 32 | the mark of the first
     Page *nextReady;
     Page *next, *previous; // links in the list of the heap's pages
-    uint32_t placeSize;    // includes the head of the row
+    uint64_t placeSize;    // includes the head of the row
     uint16_t places;
     std::atomic<uint16_t> uncut; // places at the end that were never handed out
     std::atomic<PageUse> use;
     std::atomic<bool> inHand; // whether a thread is allocating from the page
     uint8_t hand;             // which hand of a thread the page can be in
-    bool resident;            // whether the page still holds memory of the system while it is free
 };
 static_assert(sizeof(Page) == 64);
 constexpr unsigned pageShift = 16;
@@ -110,7 +109,7 @@ struct HeapletBase
     /// returns false.
     static bool dropIsLast(const void *row);
     /// Returns how many bytes may be written. Not for rows inside data blocks.
-    static size32_t capacity(const void *row);
+    static size_t capacity(const void *row);
     /// Marks the row as finished: its end hook will run at the last release.
     static void armEnd(void *row);
 
@@ -180,9 +179,16 @@ private:
     const void *row = nullptr;
 };
 
-/// Allocates at least 32 KiB that count for the owner of `row`, for memory that grows with the number of rows. The
-/// caller gets one reference. Returns null if `row` is null or does not belong to a run that is still active.
+constexpr size_t longRow = 32768; // rows of at least this size have pages of their own
+
+/// Allocates a long row that counts for the owner of `row`, for memory that grows with the number of rows. The caller
+/// gets one reference. Returns null if `row` is null or does not belong to a run that is still active.
 [[nodiscard]] void *allocateForOwnerOf(const void *row, size_t bytes);
+
+/// Makes a long row longer that has only one reference, and returns its new place. It gets room for at
+/// least `bytes` bytes, and usually for more, so that it can grow often. Its memory moves with it: only what is added
+/// has to be free. If this throws, the row is unchanged.
+[[nodiscard]] void *growLong(void *row, size_t bytes);
 
 /// An array of rows that holds one reference to each. If its storage is large, it counts towards the memory of the
 /// query that the manager belongs to, or the first row if there is no manager. Small storage comes from the heap of the

@@ -23,7 +23,7 @@ void RowArray::freeStorage()
 /// Returns null if the storage is small, or if nobody is known for whom it could count.
 void *RowArray::allocateCounted(size_t bytes)
 {
-    if (bytes < maxPlaceSize)
+    if (bytes < longRow)
         return nullptr;
     if (manager)
         return manager->allocate(bytes, activityId);
@@ -33,25 +33,30 @@ void *RowArray::allocateCounted(size_t bytes)
 
 void RowArray::grow(size_t more)
 {
-    size_t held = length();
-    if (held + more <= room / 2) { // there is enough room in the places of entries that were taken from the front
+    const size_t held = length();
+    if (more > SIZE_MAX / 16 - held)
+        throwOutOfMemory(SIZE_MAX);
+    if (first) // there is room in the places of entries that were taken from the front
         memmove(rows, rows + first, held * sizeof(*rows));
-    } else {
-        if (more > SIZE_MAX / 16 - held)
-            throwOutOfMemory(SIZE_MAX);
-        size_t wider = std::max({held + more, room * 2, size_t(16)});
-        void *const counted = allocateCounted(wider * sizeof(*rows));
-        auto **storage = static_cast<const void **>(counted ? counted : operator new(wider * sizeof(*rows)));
-        if (room) {
-            memcpy(storage, begin(), held * sizeof(*rows));
-            freeStorage();
-        }
-        rows = storage;
-        room = counted ? HeapletBase::capacity(counted) / sizeof(*rows) : wider;
-        isCounted = counted;
-    }
     first = 0;
     last = held;
+    if (held + more <= room / 2)
+        return;
+    if (isCounted) {
+        rows = static_cast<const void **>(growLong(rows, (held + more) * sizeof(*rows)));
+        room = HeapletBase::capacity(rows) / sizeof(*rows);
+        return;
+    }
+    const size_t wider = std::max({held + more, room * 2, size_t(16)});
+    void *const counted = allocateCounted(wider * sizeof(*rows));
+    auto **storage = static_cast<const void **>(counted ? counted : operator new(wider * sizeof(*rows)));
+    if (room) {
+        memcpy(storage, rows, held * sizeof(*rows));
+        freeStorage();
+    }
+    rows = storage;
+    room = counted ? HeapletBase::capacity(counted) / sizeof(*rows) : wider;
+    isCounted = counted;
 }
 
 void RowArray::growFor(const void *taken)
@@ -91,6 +96,7 @@ void RowArray::releaseAll()
         freeStorage();
         rows = nullptr;
         room = 0;
+        isCounted = false;
     }
 }
 

@@ -87,7 +87,7 @@ public:
     using IRowPool::allocate;
     [[nodiscard]] virtual void *allocate(size32_t size, size32_t &capacity) = 0;
     /// Makes room in a row that has only one reference. It may move the row, and then the old address is invalid. The
-    /// capacity grows by at least half. If it throws, the row is unchanged.
+    /// capacity grows by at least half, or by an eighth if memory is short. If it throws, the row is unchanged.
     [[nodiscard]] virtual void *grow(void *row, size32_t used, size32_t needed, size32_t &capacity) = 0;
     /// Moves the row to a smaller place if that saves at least half of its memory.
     [[nodiscard]] virtual void *finish(void *row, size32_t size) = 0;
@@ -164,6 +164,8 @@ RunMemory createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const I
 IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------
+
+constexpr int errorQueryLimit = 3030; // a run needs more than its own limit
 
 /// Thrown if the row memory of the process is full. The caller may wait for memory instead of failing.
 class IHeapFullException : public IOutOfMemoryException

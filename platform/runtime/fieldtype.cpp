@@ -405,7 +405,7 @@ static std::string_view withoutPadding(std::string_view text, RtlTypeKind kind)
 
 [[noreturn, gnu::cold]] static void failAsText(const RtlFieldType &type)
 {
-    throwErrorf(errorInternal, "getText wants a text, and the field is of type %s. Use getInt or getReal",
+    throwErrorf(RtlErrBadLayout, "getText wants a text, and the field is of type %s. Use getInt or getReal",
                 type.queryText());
 }
 

@@ -124,6 +124,8 @@ protected:
     void takeValues(const byte *extract, MemoryBuffer *) override { parentExtract = extract; }
     template <class T> T extractValue(size32_t offset) const
     {
+        if (!parentExtract)
+            throwError(MSGAUD_user, RtlErrBadLayout, "There is no parentExtract. Only steps of a child query get one");
         T v;
         memcpy(&v, parentExtract + offset, sizeof v);
         return v;

@@ -1,9 +1,13 @@
 #include "platform/runtime/rawrows.h"
+#include "platform/core/buffer.h"
 #include "platform/core/error.h"
 #include "platform/runtime/basics.h"
+#include "platform/runtime/firstrow.h"
 #include "platform/runtime/recordmeta.h"
+#include "platform/runtime/rowwriter.h"
 
-#include <vector>
+#include <list>
+#include <utility>
 
 IOutputMetaData *rtlFormatOfWholeRows(IXmlToRowTransformer *transformer, size32_t length, const void *data)
 {
@@ -53,15 +57,31 @@ bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part)
     return true;
 }
 
+// ---- Rows to try ---------------------------------------------------------------------------------------------------
+
+struct TriedRow
+{
+    const RtlRecord &format;
+    MemoryBuffer bytes;
+};
+static std::list<TriedRow> triedRows;
 bool rtlTriesCode = false;
-static std::vector<const RtlRecord *> triedFormats; // their default rows are the rows that the code gets
 
 const byte *rtlTryRow(IOutputMetaData *format)
 {
     static const byte ofAnyFormat[0x10000] = {};
     rtlTriesCode = true;
-    const RtlRecord *record = format ? format->queryTypeInfo() : nullptr;
-    return record ? triedFormats.emplace_back(record)->queryDefaultRow() : ofAnyFormat;
+    if (!format || !format->queryTypeInfo())
+        return ofAnyFormat;
+    const RtlFirstRow announced = std::exchange(rtlFirstRow, {}); // not for this row
+    auto &[record, bytes] = triedRows.emplace_back(TriedRow{*format->queryTypeInfo(), {}});
+    RtlBufferRowBuilder out(bytes);
+    RtlRowWriter writer(out, record);
+    for (const RtlField &field : record.queryFields())
+        field.type.isSingle() ? writer.put("1") : writer.skip();
+    writer.finish();
+    rtlFirstRow = announced;
+    return bytes.toByteArray();
 }
 
 void rtlCheckRow(const RtlRecord &wanted, const void *row)
@@ -70,8 +90,8 @@ void rtlCheckRow(const RtlRecord &wanted, const void *row)
         throwErrorf(MSGAUD_user, RtlErrBadLayout,
                     "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
                     wanted.queryLayout());
-    for (const RtlRecord *own : triedFormats)
-        if (own->queryDefaultRow() == row && !rtlBeginsWith(*own, wanted))
+    for (const TriedRow &known : triedRows)
+        if (known.bytes.toByteArray() == row && !rtlBeginsWith(known.format, wanted))
             throwErrorf(MSGAUD_user, RtlErrBadLayout, "The code of the helper reads a row of \"%s\" as one of \"%s\"",
-                        own->queryLayout(), wanted.queryLayout());
+                        known.format.queryLayout(), wanted.queryLayout());
 }

@@ -19,6 +19,6 @@ bool rtlSameRows(IOutputMetaData *left, IOutputMetaData *right);
 /// name of another field.
 bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part);
 
-/// Returns a row without values, for code of a query that is tried before it is published. From then on, rtlCheckRow
-/// refuses to read this row as one of another format. Null: its format is not known.
+/// Returns a row for code of a query that is tried before it is published. All of its values are 1. From then on,
+/// rtlCheckRow refuses to read this row as one of another format. Null: its format is not known.
 const byte *rtlTryRow(IOutputMetaData *format);

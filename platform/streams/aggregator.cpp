@@ -2,7 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/core/sort.h"
-#include "platform/rowmem/row.h"
+#include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/order.h"
 
@@ -22,10 +22,9 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
     if (mostAreDropped && format.getFixedSize() && !(format.getMetaFlags() & MDFneeddestruct))
         places.emplace(*allocator, format.getFixedSize());
     builder.emplace(allocator, places ? &*places : nullptr);
-    if (const CountedMemory<uint32_t> counted(allocator); hashes.get_allocator() != counted) {
-        groups = decltype(groups)(decltype(groups)::allocator_type(allocator));
-        hashes = decltype(hashes)(counted);
-    }
+    groups.countFor(*allocator);
+    hashes.countFor(*allocator);
+    slots.countFor(*allocator);
     makeSlots();
     rowHash = keys.queryHash();
     rowCompare = keys.queryRowGroupCompare();
@@ -39,8 +38,8 @@ void RowAggregator::reset()
     }
     builder.reset();
     places.reset();
-    clearCounted(groups);
-    clearCounted(hashes);
+    groups.clear();
+    hashes.clear();
     slots.clear();
     open = none;
     next = 0;
@@ -85,13 +84,25 @@ template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned h
     }
 }
 
+/// If there is no memory for more slots, the present ones get fuller, and are searched for longer.
 void RowAggregator::makeSlots()
 {
     constexpr size_t least = 64, many = 2048; // a larger table has to be worth its place in the cache
     size_t number = least;
     while (number < 2 * groups.size())
         number *= number < many ? 8 : 2;
-    slots.make(builder->queryAllocator(), number);
+    try {
+        slots.resize(number);
+    } catch (IException *e) {
+        Owned<IException> lack(e);
+        mostGroups = slots.size() / 8 * 7;
+        const bool isMemory = e->errorCode() == errorOutOfMemory || e->errorCode() == quirnmem::errorQueryLimit;
+        if (!isMemory || groups.size() >= mostGroups)
+            throw lack.detach();
+        return;
+    }
+    std::fill(slots.begin(), slots.end(), Slot{});
+    mostGroups = number / 2;
     isSorted = false;
     for (uint32_t group = 0; group < hashes.size(); ++group)
         findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
@@ -131,7 +142,7 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
         builder->begin();
         builder->setSize(fill(*builder));
         hashes.push_back(hash);
-        groups.emplace_back();
+        groups.push_back({});
     } catch (...) {
         dropOpen();
         hashes.resize(groups.size());
@@ -139,7 +150,7 @@ template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, u
     }
     open = groups.size() - 1;
     slot = {uint32_t(groups.size()), hash};
-    if (groups.size() * 2 > slots.size() && !isSorted)
+    if (groups.size() > mostGroups && !isSorted)
         widen();
     return *builder;
 }

@@ -56,13 +56,14 @@ private:
     IHash *rowHash = nullptr; // set by start
     ICompare *rowCompare = nullptr;
     /// Without the rows of the open group and of the groups that were returned.
-    CountedVector<AggregateRowBuilder::Parked> groups;
+    CountedList<AggregateRowBuilder::Parked> groups;
     std::optional<TotalPlaces> places;
     std::optional<AggregateRowBuilder> builder; // builds the open group
     size_t open = none, next = 0;
-    bool isRepeated = false; // the open group got two rows in succession, as all groups do if the keys are sorted
-    CountedVector<uint32_t> hashes; // of the keys of all groups
-    CountedTable<Slot> slots;       // their number is a power of two, and at most half of them are taken
+    bool isRepeated = false;      // the open group got two rows in succession, as all groups do if the keys are sorted
+    CountedList<uint32_t> hashes; // of the keys of all groups
+    CountedList<Slot> slots;      // their number is a power of two
+    size_t mostGroups = 0;        // for which the slots are enough
     /// There are many groups, and the key of each is higher than the one before. As long as that is so, a row belongs
     /// to the last group or to a new one, and there are no slots.
     bool isSorted = false;

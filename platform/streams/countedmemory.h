@@ -3,93 +3,94 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/allocator.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
-/// Allocates memory for containers of the standard library that grow with the rows of a request. The memory counts
-/// towards the request's limit, and an allocation beyond the limit fails. Small pieces come from the heap of the
-/// process, which is faster.
-template <class T> class CountedMemory
+/// A list that grows with the rows of a request. Its memory counts towards the request's limit, and the list cannot
+/// grow beyond that. Short ones come from the heap of the process, which is faster. New elements are zeros.
+template <class T> class CountedList
 {
+    static_assert(std::is_trivially_copyable_v<T>);
+
 public:
-    using value_type = T;
-    using propagate_on_container_move_assignment = std::true_type;
-    using propagate_on_container_swap = std::true_type;
+    CountedList() = default;
+    ~CountedList() { free(); }
+    CountedList(const CountedList &) = delete;
+    CountedList &operator=(const CountedList &) = delete;
 
-    /// If the allocator is null, nothing is counted.
-    explicit CountedMemory(IEngineRowAllocator *borrowed = nullptr) : counting(borrowed) {}
-
-    T *allocate(size_t count)
-    {
-        if (!isCounted(count))
-            return static_cast<T *>(::operator new(count * sizeof(T)));
-        const size_t places = (count * sizeof(T) + sizeof(void *) - 1) / sizeof(void *);
-        if (places > UINT32_MAX)
-            throwOutOfMemory(places * sizeof(void *));
-        return reinterpret_cast<T *>(counting->allocateRowset(size32_t(places)));
-    }
-    void deallocate(T *memory, size_t count)
-    {
-        if (isCounted(count))
-            quirnmem::releaseRow(memory);
-        else
-            ::operator delete(memory);
-    }
-    bool operator==(const CountedMemory &other) const { return counting == other.counting; }
-
-    static constexpr size_t mostUncounted = 16384 / sizeof(T);
-    bool isCounted(size_t count) const { return counting && count > mostUncounted; }
-
-private:
-    IEngineRowAllocator *counting;
-};
-
-template <class T> using CountedVector = std::vector<T, CountedMemory<T>>;
-
-/// Clears the vector. Keeps its memory for further elements only if the memory is not counted.
-template <class T> void clearCounted(CountedVector<T> &vector)
-{
-    if (vector.capacity() > CountedMemory<T>::mostUncounted)
-        CountedVector<T>(vector.get_allocator()).swap(vector);
-    else
-        vector.clear();
-}
-
-/// A table whose elements start as zeros.
-template <class T> class CountedTable
-{
-public:
-    CountedTable() = default;
-    ~CountedTable() { clear(); }
-    CountedTable(const CountedTable &) = delete;
-    CountedTable &operator=(const CountedTable &) = delete;
-
-    /// Makes a new table. The old one is released first.
-    void make(IEngineRowAllocator *allocator, size_t number)
+    /// Empties the list. From now on, this allocator counts its memory. It is borrowed.
+    void countFor(IEngineRowAllocator &allocator)
     {
         clear();
-        memory = CountedMemory<T>(allocator);
-        elements = memory.allocate(number);
-        if (!memory.isCounted(number)) // counted memory comes as zeros
-            memset(static_cast<void *>(elements), 0, number * sizeof(T));
+        counting = &allocator;
+    }
+    void push_back(const T &element)
+    {
+        if (count == room)
+            grow(count + 1);
+        elements[count++] = element;
+    }
+    void resize(size_t number)
+    {
+        if (number > room)
+            grow(number);
+        if (number > count)
+            memset(static_cast<void *>(elements + count), 0, (number - count) * sizeof(T));
         count = number;
     }
-    void clear()
+    void clear() // keeps its memory for further elements if the list is short
     {
-        if (T *old = std::exchange(elements, nullptr))
-            memory.deallocate(old, std::exchange(count, 0));
+        if (isCounted)
+            free();
+        count = 0;
     }
+
     size_t size() const { return count; }
+    bool empty() const { return !count; }
     T &operator[](size_t place) { return elements[place]; }
+    const T &operator[](size_t place) const { return elements[place]; }
+    T &back() { return elements[count - 1]; }
+    T *data() { return elements; }
+    T *begin() { return elements; }
+    T *end() { return elements + count; }
 
 private:
-    CountedMemory<T> memory;
+    void grow(size_t least)
+    {
+        if (isCounted) {
+            elements = static_cast<T *>(quirnmem::growLong(elements, least * sizeof(T)));
+            room = quirnmem::HeapletBase::capacity(elements) / sizeof(T);
+            return;
+        }
+        const size_t wider = std::max({least, 2 * room, size_t(16)}), bytes = wider * sizeof(T);
+        const bool isLong = counting && bytes >= quirnmem::longRow;
+        void *more = isLong ? counting->allocateRowset(size32_t((bytes + 7) / 8)) : ::operator new(bytes);
+        if (count)
+            memcpy(more, static_cast<void *>(elements), count * sizeof(T));
+        free();
+        elements = static_cast<T *>(more);
+        room = wider;
+        isCounted = isLong;
+    }
+    void free()
+    {
+        if (isCounted)
+            quirnmem::releaseRow(elements);
+        else
+            ::operator delete(elements);
+        elements = nullptr;
+        room = 0;
+        isCounted = false;
+    }
+
+    IEngineRowAllocator *counting = nullptr;
     T *elements = nullptr;
-    size_t count = 0;
+    size_t count = 0, room = 0;
+    bool isCounted = false;
 };
 
 /// An array for work on rows. If it is large, its memory counts for the owner of the first row.
@@ -99,8 +100,7 @@ public:
     CountedScratch() = default;
     CountedScratch(size_t count, const void *row)
     {
-        constexpr size_t largeBytes = 65536;
-        if (row && count >= largeBytes / sizeof(T))
+        if (row && count >= 2 * quirnmem::longRow / sizeof(T))
             counted.take(quirnmem::allocateForOwnerOf(row, count * sizeof(T)));
         if (!counted)
             plain.reset(new T[count]);

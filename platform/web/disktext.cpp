@@ -81,9 +81,11 @@ uint64_t DiskText::queryUsed() { return space.room.queryUsed(); }
 
 uint64_t DiskText::findSpace()
 {
+    if (!space.limit)
+        return 0;
     try {
         makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
-        return space.limit ? std::min(space.limit, freeBytesAt(space.directory.c_str())) : 0;
+        return std::min(space.limit, freeBytesAt(space.directory.c_str()));
     } catch (...) {
         logWhyNot(takeCaught());
         return 0;

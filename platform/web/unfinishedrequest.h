@@ -11,8 +11,8 @@
 ///
 /// A long request is refused at once if clients have announced more than there is room for. A client with no other one
 /// is let in even then, so others cannot keep it out by announcing much: there is only room for 8 times what has
-/// arrived. So whoever has sent an eighth finishes. The room is in memory, as long as half of that for requests is free,
-/// or else on the disk.
+/// arrived. So whoever has sent an eighth finishes. The room is in memory, as long as half of that for requests is
+/// free, or else on the disk.
 ///
 /// Some functions throw SocketTimeout if the request cannot go on now, because too many threads wait for the disk, or
 /// because there is no memory for its run. It then `waitsFor` this without a thread until it `mayGoOn`. For memory, it
@@ -58,10 +58,10 @@ private:
     DiskPlace enterDisk();
     [[noreturn]] void holdUp(Wait reason);
 
-    std::unique_ptr<DiskText> disk; // null: all of it is in memory
-    StringBuffer others;            // empty: they are the last part on the disk, if there are any
-    DiskPlace place;                // for the next use of the disk
-    std::shared_ptr<char> turn;     // null: it is not in the queue for memory
+    std::unique_ptr<DiskText> disk;      // null: all of it is in memory
+    StringBuffer others;                 // empty: they are the last part on the disk, if there are any
+    DiskPlace place;                     // for the next use of the disk
+    std::shared_ptr<char> turn;          // null: it is not in the queue for memory
     std::unique_ptr<TextRoom> announced; // null: nothing long
     bool isLate = false;
 };

@@ -22,7 +22,8 @@ struct AllReplies
 AllReplies &all = *new AllReplies; // never destroyed, because threads may use it until the process ends
 } // namespace
 
-UnsentReply::UnsentReply(ISocket &socket) : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
+UnsentReply::UnsentReply(ISocket &socket)
+    : socket(&socket), client(keyOfClient(socket)), since(nsTick()), lastTaken(since)
 {
     LockScope block(all.lock);
     all.replies.insert(this);

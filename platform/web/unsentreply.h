@@ -50,7 +50,7 @@ private:
 
     const Linked<ISocket> socket;
     const uint64_t client; // as keyOfClient
-    const uint64_t since; // as nsTick
+    const uint64_t since;  // as nsTick
     std::atomic<uint64_t> taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
 

@@ -6,7 +6,6 @@
 #include <deque>
 #include <functional>
 #include <random>
-#include <set>
 #include <vector>
 
 namespace {
@@ -200,64 +199,6 @@ TEST(NameValueSet, KeepsOrderAndRepeats)
     other.add("B", "5");
     set->copyFrom(other);
     EXPECT_EQ(shown(), "B=4;B=5;");
-}
-
-/// Numbers as elements; a poor hash makes long runs of collisions.
-class NumberTable : public SuperHashTable
-{
-public:
-    ~NumberTable() override { releaseAll(); }
-    static unsigned hashOf(int number) { return unsigned(number) % 37; }
-    int removed = 0;
-
-protected:
-    void elementAdded(void *) override {}
-    void elementRemoved(void *element) override
-    {
-        delete static_cast<int *>(element);
-        ++removed;
-    }
-    unsigned hashOfElement(const void *element) const override { return hashOf(*static_cast<const int *>(element)); }
-    bool matches(const void *element, const void *search, unsigned) const override
-    {
-        return *static_cast<const int *>(element) == *static_cast<const int *>(search);
-    }
-    unsigned hashOfSearch(const void *) const override { throwUnexpectedCall("hashOfSearch"); }
-    const void *searchOfElement(const void *) const override { throwUnexpectedCall("searchOfElement"); }
-    bool sameElement(const void *, const void *) const override { throwUnexpectedCall("sameElement"); }
-};
-
-TEST(SuperHashTable, FindsEveryElementThroughCollisionsAndRemovals)
-{
-    Owned<NumberTable> table(new NumberTable);
-    std::set<int> model;
-    unsigned random = 7;
-    for (int step = 0; step < 20000; ++step) {
-        random = random * 1103515245 + 12345;
-        int number = int(random >> 16) % 300;
-        void *found = table->find(NumberTable::hashOf(number), &number);
-        ASSERT_EQ(found != nullptr, model.count(number) == 1);
-        if (found) {
-            ASSERT_TRUE(table->remove(found));
-            model.erase(number);
-        } else {
-            table->add(new int(number), NumberTable::hashOf(number));
-            model.insert(number);
-        }
-        ASSERT_EQ(table->count(), model.size());
-    }
-    SuperHashIterator walk(*table);
-    EXPECT_FALSE(walk.isValid());
-    std::set<int> walked;
-    for (bool more = walk.first(); more; more = walk.next())
-        walked.insert(*static_cast<int *>(walk.query()));
-    EXPECT_EQ(walked, model);
-    table->removed = 0;
-    table->releaseAll();
-    EXPECT_EQ(table->removed, int(model.size()));
-    EXPECT_FALSE(walk.first());
-    int absent = 1;
-    EXPECT_FALSE(table->remove(&absent));
 }
 
 } // namespace

@@ -406,8 +406,7 @@ protected:
     void changeCode(const char *name)
     {
         std::string library = readFile(libraryPath(name));
-        const std::string madeFrom = readFile(builtFile("tests/endtoend/queries/tested_"s + name + ".query/madefrom"));
-        library[library.find(madeFrom.substr(1)) - 1] ^= 1;
+        library[library.find(std::string("\0WORKUNIT", 9)) - 1] ^= 1; // the end of what the library was made from
         fs::remove(libraryPath(name));
         std::ofstream(libraryPath(name)) << library;
     }
@@ -578,7 +577,7 @@ TEST_F(ChainTest, AllAnswersAreOfOneVersionWhileAFeedGoesOn)
         arguments.insert(arguments.end(), libraries.begin(), libraries.end());
         const int process = startProgram(directory, "quirnserve", arguments, "said");
         if (isKilled) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
             kill(process, SIGKILL);
         }
         int status = -1;

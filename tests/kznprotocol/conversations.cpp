@@ -757,8 +757,8 @@ TEST_F(ListenerTest, NobodyPassesARequestThatWaitsForMemory)
         EXPECT_EQ(hearAll(**client), reply("200 OK", xmlType, xmlReply));
 }
 
-/// Replies are the same whether there is memory for them, or space on the disk, or neither, so that native runs wait for
-/// their readers. Over HTTP, long ones may be refused then.
+/// Replies are the same whether there is memory for them, or space on the disk, or neither, so that native runs wait
+/// for their readers. Over HTTP, long ones may be refused then.
 TEST_F(ListenerTest, RepliesAreTheSameWhileMemoryIsShort)
 {
     constexpr unsigned numClients = 24;

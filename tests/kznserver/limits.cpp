@@ -196,7 +196,7 @@ TEST(Catch, LeavesFailuresAloneWhenTheWholeRunEnds)
     {
         void checkAbort() override
         {
-            if (isLate)
+            if (isLate.exchange(false)) // the graph also runs again
                 throwError(1407, "late");
         }
     } limit;

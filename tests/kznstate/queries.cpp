@@ -913,6 +913,7 @@ TEST_F(Served, NodesOfTheConfigurationAreNamedIfTheyAreNotThere)
     };
     EXPECT_EQ(wait("sales"), "") << "nobody has started the cluster yet";
     start();
+    globalPackageSetManager->requestReload(true, false, false);
     EXPECT_THAT(wait("sales"), AllOf(HasSubstr("node 192.0.2.1: "), testing::Not(HasSubstr("127.0.0.1"))));
     topology->setAttribute("@querySets", "others");
     EXPECT_EQ(wait("sales"), "");

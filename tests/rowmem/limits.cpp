@@ -2,8 +2,11 @@
 #include "platform/rowmem/rowmem.h"
 #include "tests/rowmem/testlogger.h"
 
+#include <algorithm>
 #include <atomic>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -208,6 +211,88 @@ TEST_F(ProcessMemory, FullOfRowsStillTakesDataBlocks)
     while (DataBlock *block = queryDataBlocks()->tryAllocate())
         blocks.emplace_back(block);
     EXPECT_EQ(codeOf([] { queryDataBlocks()->allocate(); }), 1412);
+}
+
+TEST_F(ProcessMemory, AListCanHaveAllOfIt)
+{
+    limit(64 * MiB);
+    Owned<IRowManager> manager(createRowManager());
+    OwnedRow row(manager->allocate(8, 1));
+    RowArray rows(manager.get(), 1);
+    EXPECT_EQ(codeOf([&] {
+                  for (;;)
+                      rows.append(row.getLink());
+              }),
+              1412);
+    EXPECT_GT(rows.length() * sizeof(row), 52 * MiB);
+    EXPECT_EQ(size_t(std::count(rows.begin(), rows.end(), row.get())), rows.length());
+}
+
+TEST_F(ProcessMemory, ARowCanBeLongerThan4GiB)
+{
+    constexpr size_t size = size_t(5) << 30;
+    limit(size + size / 10);
+    Owned<IRowManager> manager(createRowManager());
+    OwnedRow row(manager->allocate(size, 1));
+    ASSERT_GE(HeapletBase::capacity(row.get()), size);
+    static_cast<char *>(const_cast<void *>(row.get()))[size - 1] = 1;
+    EXPECT_EQ(codeOf([&] { releaseRow(manager->allocate(size, 1)); }), 1412);
+}
+
+/// Rows of all sizes come, grow and go, wherever the others are.
+TEST_F(ProcessMemory, IsOnlyFullIfItIsUsed)
+{
+    struct Held
+    {
+        Held(char *row, size_t size, char mark) : row(row), size(size) { memset(row, mark, size); }
+        bool isSame() const { return !memcmp(row, row + 1, size - 1); }
+        char *row;
+        size_t size;
+    };
+    const auto resident = [] {
+        size_t all = 0, pages = 0;
+        std::ifstream("/proc/self/statm") >> all >> pages;
+        return pages * 4096;
+    };
+    for (const bool retains : {false, true}) {
+        constexpr size_t all = 64 * MiB, longest = 32768;
+        const size_t before = resident();
+        setTotalMemoryLimit(false, false, retains, retains, all, 0, nullptr);
+        Owned<IRowManager> manager(createRowManager());
+        std::mt19937 chance(1);
+        std::vector<Held> rows;
+        size_t mostResident = 0;
+        unsigned numFull = 0;
+        for (int i = 0; i < 3000; ++i) {
+            const size_t size = (size_t(2) << chance() % 24) + chance() % 1000;
+            const auto held = rows.begin() + (rows.empty() ? 0 : chance() % rows.size());
+            const bool grows = held != rows.end() && held->size > longest && held->size < size;
+            const int code = codeOf([&] {
+                if (grows) {
+                    held->row = static_cast<char *>(growLong(held->row, size));
+                    EXPECT_TRUE(held->isSame());
+                    *held = Held(held->row, size, char(i));
+                } else {
+                    rows.emplace_back(static_cast<char *>(manager->allocate(size, 1)), size, char(i));
+                }
+            });
+            mostResident = std::max(mostResident, resident());
+            if (!code)
+                continue;
+            EXPECT_EQ(code, 1412);
+            EXPECT_GT(getHeapAllocated() * MiB + size - (grows ? held->size : 0), all * 9 / 10);
+            ++numFull;
+            for (size_t left = rows.size() / 2; rows.size() > left; rows.pop_back()) {
+                std::swap(rows[chance() % rows.size()], rows.back());
+                EXPECT_TRUE(rows.back().isSame());
+                releaseRow(rows.back().row);
+            }
+        }
+        EXPECT_GT(numFull, 10u);
+        EXPECT_LT(mostResident - before, all * 11 / 10);
+        for (const Held &held : rows)
+            releaseRow(held.row);
+    }
 }
 
 TEST_F(ProcessMemory, WarnsWhenUsePassesALevel)

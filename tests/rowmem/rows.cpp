@@ -52,7 +52,6 @@ TEST(Rows, HaveTheirOwnPlaceOfAnySize)
         EXPECT_FALSE(manager->hasLiveRows());
         EXPECT_EQ(manager->getMemoryUsage(), 0u);
         EXPECT_GE(manager->getPeakUsage(), 40u * 3000000);
-        EXPECT_EQ(codeOf([&] { (void)manager->allocate(size_t(1) << 32, 1); }), 1412);
     }
     EXPECT_EQ(getHeapAllocated(), heapBefore);
 }

@@ -192,7 +192,7 @@ protected:
     }
     void startJoin(IOutputMetaData *leftMeta, IOutputMetaData *rightMeta, bool failureNeedsRight = false)
     {
-        filteredRight = CountedVector<const void *>(CountedMemory<const void *>(this->rowAllocator.get()));
+        filteredRight.countFor(*this->rowAllocator);
         keepLimit = limitOrNone(helper.getKeepLimit());
         left.clear();
         if (rightOuterJoin)
@@ -414,8 +414,8 @@ private:
         return size ? builder.finish(size) : nullptr;
     }
 
-    ChosenRows *chosen = nullptr;              // borrowed; null if all rows are wanted
-    CountedVector<const void *> filteredRight; // borrowed rows
+    ChosenRows *chosen = nullptr;            // borrowed; null if all rows are wanted
+    CountedList<const void *> filteredRight; // borrowed rows
     Owned<IEngineRowAllocator> defaultLeftAllocator, defaultRightAllocator;
 };
 

@@ -16,12 +16,12 @@ public:
     void load(std::unique_ptr<LookupTable> loaded, IEngineRowAllocator &allocator)
     {
         table = std::move(loaded);
-        collected = CountedVector<const void *>(CountedMemory<const void *>(&allocator));
+        collected.countFor(allocator);
     }
     void clear()
     {
         table.reset();
-        clearCounted(collected);
+        collected.clear();
         drop();
     }
     bool isLoaded() const { return table != nullptr; }
@@ -43,7 +43,7 @@ public:
             collected.push_back(row);
         }
         isCollected = true;
-        scan(collected);
+        scan({collected.data(), collected.size()});
         return collected.size();
     }
     void drop()
@@ -82,9 +82,9 @@ private:
     std::unique_ptr<LookupTable> table;
     const void *left = nullptr; // borrowed
     const void *const *next = nullptr, *const *blockEnd = nullptr;
-    FoundRows rest;                        // the candidates after the current block
-    CountedVector<const void *> collected; // borrowed
-    bool isCollected = true;               // the table has no more candidates
+    FoundRows rest;                      // the candidates after the current block
+    CountedList<const void *> collected; // borrowed
+    bool isCollected = true;             // the table has no more candidates
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>

@@ -20,17 +20,17 @@ namespace {
 class RowTable : public LookupTable
 {
 public:
-    RowTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
-        : LookupTable(helper), table(CountedMemory<const void *>(&allocator))
+    RowTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator) : LookupTable(helper)
     {
         rows.swap(taken);
+        table.countFor(allocator);
         setSize(rows.length());
         table.resize(size);
     }
 
 protected:
-    quirnmem::RowArray rows;           // owns the rows
-    CountedVector<const void *> table; // null if the slot is free
+    quirnmem::RowArray rows;         // owns the rows
+    CountedList<const void *> table; // null if the slot is free
 };
 
 class DedupLookupTable : public RowTable
@@ -125,25 +125,23 @@ class ManyLookupTable : public LookupTable
 {
 public:
     ManyLookupTable(quirnmem::RowArray &taken, IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
-        : LookupTable(helper), table(CountedMemory<Partners>(&allocator))
+        : LookupTable(helper)
     {
         if (taken.length() >= NotFound)
             throwOutOfMemory(taken.length() * sizeof(Partners));
         rowtable.swap(taken);
-        CountedVector<Partners> keys(table.get_allocator());
-        for (unsigned i = 0; i < rowtable.length(); ++i) {
-            if (keys.empty() || !sameRight(rowtable.item(keys.back().first), rowtable.item(i)))
-                keys.push_back({i, 0, rightHash->hash(rowtable.item(i))});
-            ++keys.back().count;
-        }
-        setSize(keys.size());
+        uint64_t numKeys = 0;
+        forEachKey([&](unsigned, unsigned) { ++numKeys; });
+        setSize(numKeys);
+        table.countFor(allocator);
         table.resize(size);
-        for (const Partners &found : keys) {
-            uint64_t slot = found.hash % size;
+        forEachKey([&](unsigned first, unsigned count) {
+            const unsigned hash = rightHash->hash(rowtable.item(first));
+            uint64_t slot = hash % size;
             while (table[slot].count) // there are more slots than keys
                 slot = following(slot);
-            table[slot] = found;
-        }
+            table[slot] = {first, count, hash};
+        });
     }
     FoundRows find(const void *left) override
     {
@@ -169,8 +167,18 @@ private:
     {
         unsigned first = 0, count = 0, hash = 0;
     };
+    template <class Visit> void forEachKey(Visit visit) const // visit(its first row, how many it has)
+    {
+        const auto end = unsigned(rowtable.length());
+        for (unsigned first = 0, next; first != end; first = next) {
+            for (next = first + 1; next != end && sameRight(rowtable.item(first), rowtable.item(next)); ++next)
+                checkStep();
+            visit(first, next - first);
+        }
+    }
+
     quirnmem::RowArray rowtable;
-    CountedVector<Partners> table; // count is 0 if the slot is free
+    CountedList<Partners> table; // count is 0 if the slot is free
 };
 
 } // namespace
