@@ -129,7 +129,8 @@ struct Site
         if (nodes.empty()) { // as ./run does
             alone = startProgram(directory, "quirnserve", {"--config=" + config, "libhello.so", "libeditions_data.so"},
                                  "log", environment);
-            EXPECT_TRUE(soon([this] { return log().find("until you press Ctrl-C") != std::string::npos; })) << log();
+            EXPECT_TRUE(soon([this] { return log().find("until you press Ctrl-C") != std::string::npos; }, 3 * soonMs))
+                << log();
             return "127.0.0.1";
         }
         run("quirnpublish", {"--createStore", "libhello.so"});

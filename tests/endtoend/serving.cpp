@@ -406,7 +406,9 @@ protected:
     void changeCode(const char *name)
     {
         std::string library = readFile(libraryPath(name));
-        library[library.find(std::string("\0WORKUNIT", 9)) - 1] ^= 1; // the end of what the library was made from
+        const std::string madeFrom =
+            readFile(builtFile(std::string("tests/endtoend/queries/tested_") + name + ".query/madefrom"));
+        library[library.find(madeFrom.substr(1)) - 1] ^= 1;
         fs::remove(libraryPath(name));
         std::ofstream(libraryPath(name)) << library;
     }

@@ -289,7 +289,7 @@ TEST_F(ProcessMemory, IsOnlyFullIfItIsUsed)
             }
         }
         EXPECT_GT(numFull, 10u);
-        EXPECT_LT(mostResident - before, all * 11 / 10);
+        EXPECT_LT(mostResident - before, all * 16 / 10); // sanitizers need some for themselves
         for (const Held &held : rows)
             releaseRow(held.row);
     }
