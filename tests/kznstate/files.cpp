@@ -285,6 +285,9 @@ TEST_F(Files, ReplacedByOtherProcessesAreFoundAtTheNextFullReload)
 
 TEST_F(Files, ReplacedOnesAreNotForgottenIfMemoryIsShort)
 {
+    failAllocation(1000);
+    if (!failAllocation(0))
+        GTEST_SKIP() << "sanitizers have allocations of their own";
     long left = 0;
     for (long n = 1; !left; n += 5) {
         const Owned<const IResolvedFile> one = find("base", "s::one"), two = find("base", "s::two");
