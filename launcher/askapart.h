@@ -34,20 +34,20 @@ template <class Ask> std::string askApart(Ask ask)
 /// Returns why load() fails, or nothing. The code of a library may also end the process that loads it, or never return.
 template <class Load> std::string findFailureApart(Load load)
 {
-    constexpr unsigned patienceSeconds = 60;
     constexpr char sound[] = "sound";
-    const auto ask = [&]() -> std::string {
-        alarm(patienceSeconds);
-        try {
-            (void)load();
-            return sound;
-        } catch (...) {
-            const Owned<IException> failure(takeCaught());
-            return messageOf(*failure);
-        }
-    };
-    std::string answer = askApart(ask);
-    if (answer.empty()) // another thread may have held a lock when the process began, which then waits for ever
-        answer = askApart(ask);
+    std::string answer;
+    // Another thread may have held a lock when the first process began, which then waits for ever.
+    for (const unsigned patienceSeconds : {10, 60})
+        if (answer.empty())
+            answer = askApart([&]() -> std::string {
+                alarm(patienceSeconds);
+                try {
+                    (void)load();
+                    return sound;
+                } catch (...) {
+                    const Owned<IException> failure(takeCaught());
+                    return messageOf(*failure);
+                }
+            });
     return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
 }

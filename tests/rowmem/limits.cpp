@@ -249,11 +249,15 @@ TEST_F(ProcessMemory, IsOnlyFullIfItIsUsed)
         char *row;
         size_t size;
     };
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) // which need memory of their own
+    const auto resident = [] { return size_t(0); };
+#else
     const auto resident = [] {
         size_t all = 0, pages = 0;
         std::ifstream("/proc/self/statm") >> all >> pages;
         return pages * 4096;
     };
+#endif
     for (const bool retains : {false, true}) {
         constexpr size_t all = 64 * MiB, longest = 32768;
         const size_t before = resident();
@@ -289,7 +293,7 @@ TEST_F(ProcessMemory, IsOnlyFullIfItIsUsed)
             }
         }
         EXPECT_GT(numFull, 10u);
-        EXPECT_LT(mostResident - before, all * 16 / 10); // sanitizers need some for themselves
+        EXPECT_LT(mostResident - before, all * 11 / 10);
         for (const Held &held : rows)
             releaseRow(held.row);
     }
