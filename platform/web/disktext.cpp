@@ -44,8 +44,9 @@ public:
 namespace {
 struct Space
 {
-    std::string directory; // only changed while the process starts
-    uint64_t limit = 0;    // too
+    // These two only change while the process starts.
+    std::string directory;
+    uint64_t limit = 0;
     SharedRoom room;
     Mutex lock;
     Linked<TextFile> latest GUARDED_BY(lock);
