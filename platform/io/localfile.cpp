@@ -431,11 +431,12 @@ static bool isTemporaryName(std::string_view name)
 
 void removeLeftTemporaries(const StringArray &files, unsigned seconds)
 {
+    const auto now = int64_t(getTimeStampNowValue() / 1'000'000); // time() may be a moment behind the times of files
     for (unsigned i = 0; i < files.length(); ++i) {
         const std::string_view path = files.item(i);
         struct stat info; // a copy gets the modification time of its source, but not the time of the change
         if (isTemporaryName(path.substr(path.rfind('/') + 1)) && lstat(files.item(i), &info) == 0 &&
-            time(nullptr) - info.st_ctime >= seconds)
+            now - info.st_ctime >= seconds)
             unlink(files.item(i));
     }
 }
