@@ -88,7 +88,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnCsvReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnCsvReadActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnCsvReadActivityFactory = createFactory<CQuirnCsvReadActivityFactory>;

@@ -55,7 +55,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnDiskAggregateActivity::Factory(node);
-}
+AgentActivityCreator *const createQuirnDiskAggregateActivityFactory =
+    createFactory<CQuirnDiskAggregateActivity::Factory>;

@@ -40,7 +40,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskCountActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnDiskCountActivity>(node);
-}
+AgentActivityCreator *const createQuirnDiskCountActivityFactory =
+    createFactory<SimpleDiskFactory<CQuirnDiskCountActivity>>;

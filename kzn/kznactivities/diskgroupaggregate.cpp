@@ -46,7 +46,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskGroupAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnDiskGroupAggregateActivity::Factory(node);
-}
+AgentActivityCreator *const createQuirnDiskGroupAggregateActivityFactory =
+    createFactory<CQuirnDiskGroupAggregateActivity::Factory>;

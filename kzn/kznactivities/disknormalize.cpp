@@ -42,7 +42,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskNormalizeActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnDiskNormalizeActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleDiskFactory<CQuirnDiskNormalizeActivity>(node, "DiskNormalize ");
-}
+};

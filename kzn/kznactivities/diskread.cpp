@@ -46,7 +46,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskReadActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnDiskReadActivity>(node);
-}
+AgentActivityCreator *const createQuirnDiskReadActivityFactory =
+    createFactory<SimpleDiskFactory<CQuirnDiskReadActivity>>;

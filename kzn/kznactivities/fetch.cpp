@@ -211,17 +211,6 @@ public:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnFetchActivityFactory(node);
-}
-
-IAgentActivityFactory *createQuirnCSVFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnCSVFetchActivityFactory(node);
-}
-
-IAgentActivityFactory *createQuirnXMLFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnXMLFetchActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnFetchActivityFactory = createFactory<CQuirnFetchActivityFactory>;
+AgentActivityCreator *const createQuirnCSVFetchActivityFactory = createFactory<CQuirnCSVFetchActivityFactory>;
+AgentActivityCreator *const createQuirnXMLFetchActivityFactory = createFactory<CQuirnXMLFetchActivityFactory>;

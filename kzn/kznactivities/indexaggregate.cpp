@@ -42,7 +42,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexAggregateActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexAggregateActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexAggregateActivity>(node, "INDEXAGGREGATE ");
-}
+};

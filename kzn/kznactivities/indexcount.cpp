@@ -67,7 +67,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexCountActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexCountActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexCountActivity>(node, "INDEXCOUNT ");
-}
+};

@@ -42,7 +42,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexGroupAggregateActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexGroupAggregateActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexGroupAggregateActivity>(node, "INDEXGROUPAGGREGATE ");
-}
+};

@@ -73,7 +73,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexNormalizeActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexNormalizeActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexNormalizeActivity>(node, "IndexNormalize ");
-}
+};

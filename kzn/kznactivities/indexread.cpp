@@ -278,7 +278,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnIndexReadActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnIndexReadActivityFactory = createFactory<CQuirnIndexReadActivityFactory>;

@@ -70,7 +70,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnKeyedJoinFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnKeyedJoinFetchActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnKeyedJoinFetchActivityFactory =
+    createFactory<CQuirnKeyedJoinFetchActivityFactory>;

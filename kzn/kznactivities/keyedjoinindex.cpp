@@ -389,7 +389,5 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
 
 } // namespace
 
-IAgentActivityFactory *createQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnKeyedJoinIndexActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnKeyedJoinIndexActivityFactory =
+    createFactory<CQuirnKeyedJoinIndexActivityFactory>;

@@ -90,7 +90,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnRemoteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnRemoteActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnRemoteActivityFactory = createFactory<CQuirnRemoteActivityFactory>;

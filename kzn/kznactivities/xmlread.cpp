@@ -64,7 +64,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnXmlReadActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnXmlReadActivity>(node);
-}
+AgentActivityCreator *const createQuirnXmlReadActivityFactory = createFactory<SimpleDiskFactory<CQuirnXmlReadActivity>>;

@@ -125,10 +125,8 @@ private:
 
 /// The complete factory of a kind whose activity needs only its factory:
 ///
-///     IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
-///     {
-///         return new SimpleServerFactory<CQuirnServerSortActivity>(node, sortStatistics);
-///     }
+///     ServerActivityCreator *const createQuirnServerTraceActivityFactory =
+///         createFactory<SimpleServerFactory<CQuirnServerTraceActivity>>;
 template <class Activity, class Base = CQuirnServerActivityFactory> class SimpleServerFactory : public Base
 {
 public:

@@ -128,18 +128,14 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSequentialActionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerSequentialActionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSequentialActionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerSequentialActionActivity>>;
 
-IQuirnServerActivityFactory *createQuirnServerParallelActionActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerParallelActionActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     REQUIRE_AS(!node.isRoot(), "!isRoot");
     return new RootSinkFactory<CQuirnServerParallelActionActivity>(node);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerIfActionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerIfActionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIfActionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerIfActionActivity>>;

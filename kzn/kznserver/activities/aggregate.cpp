@@ -253,7 +253,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerAggregateActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerAggregateActivityFactory =
+    createFactory<CQuirnServerAggregateActivityFactory>;

@@ -115,7 +115,4 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerCatchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerCatchActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerCatchActivityFactory = createFactory<CQuirnServerCatchActivityFactory>;

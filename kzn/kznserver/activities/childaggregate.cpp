@@ -73,12 +73,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNewChildAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildAggregateActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNewChildGroupAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildGroupAggregateActivity, SourceFactory<>>(node);
-}
+ServerActivityCreator *const createQuirnServerNewChildAggregateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildAggregateActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerNewChildGroupAggregateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildGroupAggregateActivity, SourceFactory<>>>;

@@ -140,17 +140,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNewChildThroughNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildThroughNormalizeActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNewChildNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildNormalizeActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChildIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildIteratorActivity, SourceFactory<>>(node);
-}
+ServerActivityCreator *const createQuirnServerNewChildThroughNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildThroughNormalizeActivity>>;
+ServerActivityCreator *const createQuirnServerNewChildNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildNormalizeActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerChildIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildIteratorActivity, SourceFactory<>>>;

@@ -150,12 +150,6 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIfActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerIfActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerCaseActivityFactory(const ActivityNode &node)
-{
-    return new ChoiceFactory<SimpleMultiInputFactory<CQuirnServerCaseActivity>>(node);
-}
+ServerActivityCreator *const createQuirnServerIfActivityFactory = createFactory<CQuirnServerIfActivityFactory>;
+ServerActivityCreator *const createQuirnServerCaseActivityFactory =
+    createFactory<ChoiceFactory<SimpleMultiInputFactory<CQuirnServerCaseActivity>>>;

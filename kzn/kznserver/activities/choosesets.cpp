@@ -178,17 +178,9 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerChooseSetsActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChooseSetsLastActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsLastActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChooseSetsEnthActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsEnthActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerChooseSetsActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsActivity>>;
+ServerActivityCreator *const createQuirnServerChooseSetsLastActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsLastActivity>>;
+ServerActivityCreator *const createQuirnServerChooseSetsEnthActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsEnthActivity>>;

@@ -193,17 +193,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerCombineActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerCombineActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerCombineGroupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerCombineGroupActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerRegroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerRegroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerCombineActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerCombineActivity>>;
+ServerActivityCreator *const createQuirnServerCombineGroupActivityFactory =
+    createFactory<CQuirnServerCombineGroupActivityFactory>;
+ServerActivityCreator *const createQuirnServerRegroupActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerRegroupActivity>>;

@@ -362,7 +362,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerConcatActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerConcatActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerConcatActivityFactory = createFactory<CQuirnServerConcatActivityFactory>;

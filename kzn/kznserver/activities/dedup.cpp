@@ -244,7 +244,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDedupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerDedupActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerDedupActivityFactory = createFactory<CQuirnServerDedupActivityFactory>;

@@ -126,7 +126,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerExternalActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerExternalActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerExternalActivityFactory =
+    createFactory<CQuirnServerExternalActivityFactory>;

@@ -238,19 +238,17 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerGraphLoopResultReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerGraphLoopResultReadActivity, StoredRowsFactory>(node,
                                                                                                "GraphLoopResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerNWayGraphLoopResultReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerNWayGraphLoopResultReadActivity, StoredRowsFactory>(
         node, "NWay GraphLoopResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
-{
-    return new GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerGraphLoopResultWriteActivityFactory =
+    createFactory<GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>>;

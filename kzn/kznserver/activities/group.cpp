@@ -161,12 +161,10 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerGroupActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerGroupActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerGroupActivity>(node, groupStatistics);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerDegroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerDegroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerDegroupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerDegroupActivity>>;

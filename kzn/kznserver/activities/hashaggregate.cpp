@@ -81,7 +81,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerHashAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerHashAggregateActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerHashAggregateActivityFactory =
+    createFactory<CQuirnServerHashAggregateActivityFactory>;

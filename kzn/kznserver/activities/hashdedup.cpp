@@ -233,7 +233,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerHashDedupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerHashDedupActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerHashDedupActivityFactory =
+    createFactory<CQuirnServerHashDedupActivityFactory>;

@@ -115,7 +115,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerInlineTableActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerInlineTableActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerInlineTableActivityFactory =
+    createFactory<CQuirnServerInlineTableActivityFactory>;

@@ -134,12 +134,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIterateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerIterateActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerProcessActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerProcessActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIterateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerIterateActivity>>;
+ServerActivityCreator *const createQuirnServerProcessActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerProcessActivity>>;

@@ -60,12 +60,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLinkedRawIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerStreamedIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerStreamedIteratorActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerLinkedRawIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerStreamedIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerStreamedIteratorActivity>>;

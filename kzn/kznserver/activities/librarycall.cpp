@@ -368,7 +368,5 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
     return extra;
 }
 
-IQuirnServerActivityFactory *createQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerLibraryCallActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerLibraryCallActivityFactory =
+    createFactory<CQuirnServerLibraryCallActivityFactory>;

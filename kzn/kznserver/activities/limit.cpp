@@ -97,12 +97,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLimitActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerLimitActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSkipLimitActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSkipLimitActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerLimitActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerLimitActivity>>;
+ServerActivityCreator *const createQuirnServerSkipLimitActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSkipLimitActivity>>;

@@ -103,7 +103,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerMergeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerMergeActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerMergeActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerMergeActivity>>;

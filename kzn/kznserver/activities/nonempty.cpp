@@ -62,7 +62,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNonEmptyActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNonEmptyActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNonEmptyActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNonEmptyActivity>>;

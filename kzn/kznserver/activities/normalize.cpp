@@ -159,17 +159,9 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNormalizeChildActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeChildActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNormalizeLinkedChildActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeLinkedChildActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeActivity>>;
+ServerActivityCreator *const createQuirnServerNormalizeChildActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeChildActivity>>;
+ServerActivityCreator *const createQuirnServerNormalizeLinkedChildActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeLinkedChildActivity>>;

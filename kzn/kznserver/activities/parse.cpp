@@ -129,7 +129,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerParseActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerParseActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerParseActivityFactory = createFactory<CQuirnServerParseActivityFactory>;

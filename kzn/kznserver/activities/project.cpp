@@ -219,12 +219,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerProjectActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerProjectActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerFilterProjectActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerFilterProjectActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerProjectActivityFactory =
+    createFactory<CQuirnServerProjectActivityFactory>;
+ServerActivityCreator *const createQuirnServerFilterProjectActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerFilterProjectActivity>>;

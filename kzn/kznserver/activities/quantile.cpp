@@ -177,7 +177,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerQuantileActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerQuantileActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerQuantileActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerQuantileActivity>>;

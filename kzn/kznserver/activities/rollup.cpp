@@ -113,12 +113,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerRollupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerRollupActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerRollupGroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerRollupGroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerRollupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerRollupActivity>>;
+ServerActivityCreator *const createQuirnServerRollupGroupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerRollupGroupActivity>>;

@@ -96,12 +96,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSampleActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSampleActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerEnthActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerEnthActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSampleActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSampleActivity>>;
+ServerActivityCreator *const createQuirnServerEnthActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerEnthActivity>>;

@@ -53,7 +53,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSelectNActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSelectNActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSelectNActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSelectNActivity>>;

@@ -156,7 +156,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSortActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSortActivityFactory = createFactory<CQuirnServerSortActivityFactory>;

@@ -62,7 +62,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSortedActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSortedActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSortedActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSortedActivity>>;

@@ -85,7 +85,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSpillReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSpillReadActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSpillReadActivityFactory =
+    createFactory<CQuirnServerSpillReadActivityFactory>;

@@ -526,19 +526,19 @@ IQuirnServerActivity *createQuirnServerThroughSpillActivity(IQuirnAgentContext *
     return new CQuirnServerThroughSpillActivity(ctx, factory, probeManager, num);
 }
 
-IQuirnServerActivityFactory *createQuirnServerSplitActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerSplitActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     Owned<IHVundArg> helper(node.helperFactory());
     unsigned num = helperAs<IHVundSplitArg>(*helper, node.id, node.kind).numBranches();
     return new CQuirnServerSplitActivityFactory(node, num);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerThroughSpillActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerThroughSpillActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     Owned<IHVundArg> helper(node.helperFactory());
     unsigned num = helperAs<IHVundSpillArg>(*helper, node.id, node.kind).getTempUsageCount() + 1;
     return new CQuirnServerThroughSpillActivityFactory(node, num);
-}
+};
 
 QUIRN_EXPORT IHVundArg *createGraphOutputSplitter() { return new GraphOutputSplitterArg; }
 

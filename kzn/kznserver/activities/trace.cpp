@@ -96,7 +96,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerTraceActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerTraceActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerTraceActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerTraceActivity>>;

@@ -207,22 +207,11 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSoapRowCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapCallActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapDatasetCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapCallActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapRowActionActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapActionActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapDatasetActionActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapActionActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSoapRowCallActivityFactory =
+    createFactory<CQuirnServerSoapCallActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapDatasetCallActivityFactory =
+    createFactory<CQuirnServerSoapCallActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapRowActionActivityFactory =
+    createFactory<CQuirnServerSoapActionActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapDatasetActionActivityFactory =
+    createFactory<CQuirnServerSoapActionActivityFactory>;

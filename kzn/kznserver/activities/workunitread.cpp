@@ -55,7 +55,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerWorkUnitReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerWorkUnitReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerWorkUnitReadActivity, StoredRowsFactory>(node, "WorkUnitRead");
-}
+};

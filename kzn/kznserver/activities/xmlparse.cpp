@@ -89,7 +89,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerXmlParseActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerXmlParseActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerXmlParseActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerXmlParseActivity>>;
