@@ -18,11 +18,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        eof = gathered = false;
-        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { eof = gathered = false; }
     bool gather() override
     {
         if (!eof && !std::exchange(gathered, true))

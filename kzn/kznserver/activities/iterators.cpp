@@ -47,11 +47,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-        rows.take(helper.createRows());
-    }
+    void begin() override { rows.take(helper.createRows()); }
 
 private:
     IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();

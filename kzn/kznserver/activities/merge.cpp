@@ -38,11 +38,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         first = true;
         pending.resize(numInputs());
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
         compare = helper.queryRowCompare();
         dedup = helper.dedup();
     }

@@ -169,11 +169,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        startCounting();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { startCounting(); }
 };
 
 class CQuirnServerFilterProjectActivity : public CountingProject<IHVundFilterProjectArg, CQuirnServerLateStartActivity>

@@ -69,9 +69,8 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         sorter.take(createMergeSortAlgorithm(helper.queryRowCompare()));
         flags = helper.getFlags();
         uint64_t wanted = helper.getNumDivisions();

@@ -80,11 +80,10 @@ protected:
         endGroup();
         return nullptr;
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         REQUIRE(!readInput);
         mostWanted = allOfGroup;
-        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:

@@ -126,11 +126,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        hasEnded = false;
-        WebCallActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { hasEnded = false; }
 
 private:
     Owned<IWSCHelper> calls; // calls of this run

@@ -33,9 +33,8 @@ public:
 protected:
     const void *makeNext() override { return rows ? counted(rows->nextRow()) : nullptr; }
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
         RtlText wuid(helper.getWUID());
         if (wuid && !ctx->queryServerContext())
             refuse();
