@@ -18,9 +18,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         IEngineRowStream *const stream = queryChosen();
-        const void *row = stream ? stream->nextRow() : nullptr;
-        processed += row != nullptr;
-        return row;
+        return counted(stream ? stream->nextRow() : nullptr);
     }
     uint64_t skipRows(uint64_t count) override
     {
