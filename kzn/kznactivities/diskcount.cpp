@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
-#include "platform/observe/timing.h"
 #include "platform/udp/messagepacker.h"
 
 namespace {
@@ -16,7 +15,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *reader);
         const uint64_t total = countRows();
         if (!isAborted())
