@@ -407,12 +407,6 @@ bool CQuirnServerActivity::isInputOrdered(bool consumerOrdered, unsigned idx) co
     return source && hasGroups(*source);
 }
 
-IEngineRowStream *CQuirnServerActivity::queryConcreteOutputStream(unsigned whichInput)
-{
-    REQUIRE(whichInput == 0);
-    return this;
-}
-
 IStrandJunction *CQuirnServerActivity::queryConcreteOutputJunction(unsigned idx) const
 {
     REQUIRE(idx == 0);

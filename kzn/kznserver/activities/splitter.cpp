@@ -83,16 +83,6 @@ private:
         }
         IQuirnServerActivity *queryActivity() override { return &parent; }
         IIndexReadActivityInfo *queryIndexReadActivity() override { return parent.queryIndexReadActivity(); }
-        IEngineRowStream *queryConcreteOutputStream(unsigned idx) override
-        {
-            REQUIRE_AS(idx == 0, "idx==0");
-            return this;
-        }
-        IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override
-        {
-            REQUIRE_AS(idx == 0, "idx==0");
-            return nullptr;
-        }
         IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
                                           const StrandOptions *, bool consumerOrdered,
                                           IOrderedCallbackCollection *) override
