@@ -91,7 +91,6 @@ protected:
     static constexpr unsigned anyNumber = 0x10000;
     unsigned mostInputs = 1; // constructors set it to 2 or anyNumber
     unsigned dependentCount = 0;
-    unsigned optParallel;
     bool optStableInput = true; // the order of the input is always kept; kinds that run in strands clear this
     bool optUnstableInput = false;
     bool optUnordered;
