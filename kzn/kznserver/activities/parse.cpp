@@ -94,14 +94,6 @@ public:
             *this, instream, helper,
             algorithm.createParser(queryCodeContext(), activityId, helper.queryParseHelper(), &helper));
     }
-    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
-
-protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
-    }
 
 private:
     INlpParseAlgorithm &algorithm; // owned by the factory

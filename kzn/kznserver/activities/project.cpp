@@ -108,20 +108,12 @@ public:
     {
         return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>(), meta);
     }
-    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
     bool canRestart() const override { return numStrands() == 1 && !splitter && dependencies.empty(); }
     void restart(const byte *parentExtract) override
     {
         CQuirnServerStrandedActivity::restart(parentExtract);
         strands.item(0)->reset();
         strands.item(0)->start();
-    }
-
-protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
     }
 };
 
