@@ -207,7 +207,7 @@ bool beginsWithNoCase(const char *text, const char *prefix)
 
 bool endsWith(const char *text, const char *tail) { return view(text).ends_with(view(tail)); }
 
-static std::string_view trimmed(std::string_view text)
+std::string_view trimBlanks(std::string_view text)
 {
     constexpr const char *blanks = " \t\r\n";
     size_t start = text.find_first_not_of(blanks);
@@ -220,7 +220,7 @@ static std::string_view trimmed(std::string_view text)
 
 uint64_t parseSize(const char *text)
 {
-    std::string_view rest = trimmed(view(text));
+    std::string_view rest = trimBlanks(view(text));
     if (rest.empty())
         return 0;
     auto isDigit = [&] { return !rest.empty() && rest[0] >= '0' && rest[0] <= '9'; };
@@ -277,7 +277,7 @@ std::string_view takeItem(std::string_view &list, char separator)
     std::string_view item;
     while (item.empty() && !list.empty()) {
         const size_t end = std::min(list.find(separator), list.length());
-        item = trimmed(list.substr(0, end));
+        item = trimBlanks(list.substr(0, end));
         list.remove_prefix(std::min(end + 1, list.length()));
     }
     return item;

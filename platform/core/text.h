@@ -165,6 +165,9 @@ bool beginsWithNoCase(const char *text, const char *prefix);
 /// Does not ignore the case.
 bool endsWith(const char *text, const char *tail);
 
+/// Returns the text without the blanks and line ends around it.
+std::string_view trimBlanks(std::string_view text);
+
 /// Returns the number of bytes for a text such as "64", "1.5G" or "200KiB", where each unit is 1024 times the one
 /// before. Returns 0 for null or a blank text, and throws errorBadText for any other text.
 uint64_t parseSize(const char *text);

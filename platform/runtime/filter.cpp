@@ -306,9 +306,7 @@ public:
         const char *equals = strchr(at, '=');
         if (!equals)
             failFilter("'=' expected", at);
-        std::string name(at, equals);
-        name.erase(0, name.find_first_not_of(' '));
-        name.erase(name.find_last_not_of(' ') + 1);
+        const std::string name(trimBlanks({at, equals}));
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
             throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
