@@ -9,25 +9,17 @@
 #include <cstdlib>
 #include <string_view>
 
-// A block for less than this is an object of the heap, which requests get more quickly than others. A longer one is a
-// malloc block, which can grow in place and be handed over.
-static constexpr unsigned longText = 4096;
-
 void StringBuffer::grow(size_t more)
 {
     constexpr uint64_t most = 0xFFFFFFFE; // leaves room for the zero byte within 4 GiB
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     const uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
-    void *block = wider < longText ? operator new(wider + 1, std::nothrow)
-                                   : reallocBlock(room < longText ? nullptr : chars, used + 1, wider + 1);
+    void *block = reallocBlock(chars == local ? nullptr : chars, used + 1, wider + 1);
     if (!block)
         throwOutOfMemory(wider + 1);
-    if (room < longText) {
-        memcpy(block, chars, used + 1);
-        if (chars != local)
-            freeBlock();
-    }
+    if (chars == local)
+        memcpy(block, local, used + 1);
     chars = static_cast<char *>(block);
     room = unsigned(wider);
 }
@@ -54,14 +46,6 @@ void StringBuffer::steal(StringBuffer &other) noexcept
     other.local[0] = 0;
 }
 
-void StringBuffer::freeBlock() noexcept
-{
-    if (room < longText)
-        operator delete(chars, size_t(room) + 1);
-    else
-        free(chars);
-}
-
 StringBuffer &StringBuffer::operator=(const StringBuffer &other)
 {
     if (this != &other) {
@@ -75,7 +59,7 @@ StringBuffer &StringBuffer::operator=(StringBuffer &&other) noexcept
 {
     if (this != &other) {
         if (chars != local)
-            freeBlock();
+            free(chars);
         chars = local;
         room = localRoom;
         steal(other);
@@ -162,8 +146,8 @@ void StringBuffer::toLowerCase() { std::transform(chars, chars + used, chars, to
 
 char *StringBuffer::detach()
 {
-    if (room < longText)
-        grow(longText);
+    if (chars == local)
+        grow(localRoom);
     char *block = std::exchange(chars, local);
     room = localRoom;
     used = 0;

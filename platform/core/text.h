@@ -5,6 +5,7 @@
 
 #include <concepts>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -26,7 +27,7 @@ public:
     ~StringBuffer()
     {
         if (chars != local)
-            freeBlock();
+            free(chars);
     }
 
     /// Appends nothing if the text is null.
@@ -100,7 +101,6 @@ private:
     void grow(size_t more);
     StringBuffer &appendGrowing(size_t length, const char *text);
     void steal(StringBuffer &other) noexcept;
-    void freeBlock() noexcept;
 
     char *chars = local; // has `room` + 1 bytes
     unsigned used = 0;
