@@ -36,7 +36,6 @@ class Crc32
 public:
     void add(size_t length, const void *bytes);
     uint32_t value() const { return crc; }
-    void reset() { crc = 0; }
 
 private:
     uint32_t crc = 0;

@@ -87,17 +87,6 @@ StatsMergeAction queryMergeMode(StatisticKind kind) { return observe::queryKind(
 StatisticMeasure queryMeasure(StatisticKind kind) { return observe::queryKind(kind).measure; }
 const char *queryStatisticName(StatisticKind kind) { return observe::queryKind(kind).name; }
 
-StatisticKind findStatistic(const char *name)
-{
-    std::string_view wanted(name ? name : "");
-    if (wanted.starts_with("St"))
-        wanted.remove_prefix(2);
-    for (unsigned i = 0; i < StKindCount; i++)
-        if (kindNames[i].substr(2) == wanted)
-            return StatisticKind(i);
-    return StKindCount;
-}
-
 StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasure measure)
 {
     if (measure != SMeasureTimeNs)

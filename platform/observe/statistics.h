@@ -182,7 +182,6 @@ StatsMergeAction queryMergeMode(StatisticKind kind);
 uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action);
 StatisticMeasure queryMeasure(StatisticKind kind);
 const char *queryStatisticName(StatisticKind kind); // returns the name without "St", such as "NumRowsProcessed"
-StatisticKind findStatistic(const char *name);      // accepts names with or without "St"; StKindCount: unknown
 /// Appends times as "12ns", "1.234us", "1.234ms" or "1.234s", and all other values as decimal numbers.
 StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasure measure);
 

@@ -96,13 +96,6 @@ public:
         included = ranges[range].high.included;
         return ranges[range].high.data();
     }
-    const byte *querySingleValue() const override
-    {
-        if (ranges.size() != 1)
-            return nullptr;
-        const End &low = ranges[0].low, &high = ranges[0].high;
-        return low.included && high.included && low.value == high.value ? low.data() : nullptr;
-    }
     int compareWithRange(const byte *value, unsigned range) const override
     {
         const Range &r = ranges[range];
