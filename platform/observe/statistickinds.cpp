@@ -67,18 +67,6 @@ static constexpr auto makeKindTable()
     return table;
 }
 constexpr std::array<KindInfo, StKindCount> observe::kindTable = makeKindTable();
-template <class F> static constexpr observe::KindBits selectKinds(F test)
-{
-    observe::KindBits selected{};
-    for (unsigned i = 0; i < StKindCount; i++)
-        if (test(observe::kindTable[i]))
-            selected[i / 64] |= uint64_t(1) << i % 64;
-    return selected;
-}
-constexpr observe::KindBits observe::summedKinds =
-    selectKinds([](const KindInfo &kind) { return kind.merge == StatsMergeSum; });
-constexpr observe::KindBits observe::pairedKinds =
-    selectKinds([](const KindInfo &kind) { return kind.partner != StKindCount; });
 
 #define STATISTIC_LISTED(kind) kind,
 constinit const StatisticsMapping allStatistics{STATISTIC_KINDS(STATISTIC_LISTED)};
