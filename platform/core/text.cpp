@@ -157,16 +157,15 @@ char *StringBuffer::detach()
 
 void StringAttr::set(size_t length, const char *text)
 {
-    char *next = nullptr;
+    std::unique_ptr<char[]> next;
     if (text) {
         if (length >= 0xFFFFFFFF)
             throwOutOfMemory(length);
-        next = length < sizeof(local) ? local : new char[length + 1];
-        memmove(next, text, length); // the text may be part of the old one
+        next.reset(new char[length + 1]);
+        memcpy(next.get(), text, length);
         next[length] = 0;
     }
-    freeBlock();
-    chars = next;
+    chars = std::move(next); // this comes last, because the text may be part of the old one
     size = text ? unsigned(length) : 0;
 }
 

@@ -7,6 +7,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string_view>
 
 class StringArray;
@@ -108,55 +109,37 @@ private:
     char local[localRoom + 1];
 };
 
-/// Owns a text that can only be replaced as a whole. Null and "" are different. A short text is stored in the object,
-/// and moves with it.
+/// Owns a text that can only be replaced as a whole. Null and "" are different.
 class StringAttr
 {
 public:
     StringAttr() = default;
     StringAttr(const char *text) { set(text); }
-    StringAttr(const StringAttr &other) { set(other.size, other.chars); }
-    StringAttr(StringAttr &&other) noexcept { steal(other); }
+    StringAttr(const StringAttr &other) { set(other.size, other.get()); }
+    StringAttr(StringAttr &&other) noexcept : chars(std::move(other.chars)), size(std::exchange(other.size, 0)) {}
     StringAttr &operator=(const StringAttr &other)
     {
-        set(other.size, other.chars);
+        set(other.size, other.get());
         return *this;
     }
     StringAttr &operator=(StringAttr &&other) noexcept
     {
-        if (this != &other) {
-            freeBlock();
-            steal(other);
-        }
+        chars = std::move(other.chars);
+        size = std::exchange(other.size, 0);
         return *this;
     }
-    ~StringAttr() { freeBlock(); }
 
     void set(const char *text) { set(text ? strlen(text) : 0, text); }
     void set(size_t length, const char *text);
-    const char *get() const { return chars; }
+    const char *get() const { return chars.get(); }
     unsigned length() const { return size; }
     /// Returns true for null and for "".
     bool isEmpty() const { return size == 0; }
     void clear() { set(nullptr); }
 
 private:
-    void freeBlock()
-    {
-        if (chars != local)
-            delete[] chars;
-    }
-    void steal(StringAttr &other) noexcept
-    {
-        chars = other.chars == other.local ? local : other.chars;
-        memcpy(local, other.local, sizeof(local));
-        size = std::exchange(other.size, 0);
-        other.chars = nullptr;
-    }
-
-    char *chars = nullptr;
+    std::unique_ptr<char[]> chars;
     unsigned size = 0;
-    char local[20] = "";
 };
 
 // These functions ignore the case of ASCII letters. Null counts as "".
