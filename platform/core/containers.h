@@ -351,17 +351,8 @@ public:
     /// Returns a borrowed pointer, or null.
     T *getValue(K key) const
     {
-        const auto wanted = Key::lookup(key);
-        constexpr size_t worthHashing = 4; // a map with more entries than this is searched by hash
-        if (entries.size() > worthHashing) {
-            auto found = entries.find(wanted);
-            return found == entries.end() ? nullptr : found->second;
-        }
-        const auto isSame = entries.key_eq();
-        for (auto &[known, value] : entries)
-            if (isSame(known, wanted))
-                return value;
-        return nullptr;
+        auto found = entries.find(Key::lookup(key));
+        return found == entries.end() ? nullptr : found->second;
     }
     /// Returns a new reference, or null if there is no entry or its object is being destroyed. T needs isAliveAndLink.
     [[nodiscard]] T *getAlive(K key) const
