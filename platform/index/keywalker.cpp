@@ -13,8 +13,8 @@ void KeyWalker::attach(KeyFile *newFile)
         return;
     keySize = newFile->tail.keyedSize;
     rowsToTest = testedVersion = 0;
-    keyRoom.grow(2 * size_t(keySize));
-    wanted = keyRoom.get();
+    growRoom(keyRoom, 2 * size_t(keySize));
+    wanted = keyRoom.data();
 }
 
 // Sets `wanted` to the lowest key that begins with these bytes.
