@@ -1805,7 +1805,7 @@ SECTIONS
     *(.text._ZNK9HttpReply14writeJsonErrorEP10IExceptioniR12StringBuffer)
     *(.text._ZNK9HttpReply11encodedNameEv)
     *(.text._Z20queryClientErrorCodePK10IException)
-    *(.text._ZN23QuirnProtocolMsgContext9beginAnewEv)
+    *(.text._ZN23QuirnProtocolMsgContext9beginAnewERK10IExceptionj)
     *(.text._ZN8SqliteDb7prepareEPKc)
     *(.text._ZNK12_GLOBAL__N_116CQuirnPilkHelper9connectedEv)
     *(.text._ZNK29CQuirnAgentQuerySetManagerSet16hasFailedQueriesEv)
