@@ -4,6 +4,8 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
+#include <numeric>
+
 // SAMPLE and ENTH: return a part of the rows, evenly spread.
 
 namespace {
@@ -81,7 +83,7 @@ protected:
         denominator = std::max<uint64_t>(helper.getDenominator(), 1);
         // Each sample begins one step of the fraction after the one before it.
         unsigned steps = helper.getSampleNumber() - 1;
-        counter = greatestCommonDivisor(numerator, denominator) * steps % denominator;
+        counter = std::gcd(numerator, denominator) * steps % denominator;
     }
 
 private:
