@@ -64,7 +64,7 @@ try {
 }
 
 std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
-                              const std::string &object)
+                              const std::string &symbols)
 {
     static const TextPattern definition(
         R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re", false);
@@ -76,7 +76,7 @@ std::string findUnusedHelpers(const char *file, const std::string &source, const
         const std::string base = code.substr(found[2].start, found[2].length);
         const bool isHelper =
             base != "std" && !TextPattern((word + base + "\\s*\\{").c_str(), false).found(code.size(), code.data());
-        const bool isUsed = object.find(std::to_string(name.size()) + name) != object.npos; // in the name of its table
+        const bool isUsed = symbols.find(std::to_string(name.size()) + name) != symbols.npos;
         // A header may have helpers for other queries, too.
         if (isHelper && !isUsed &&
             TextPattern((word + name + "\\b").c_str(), false).find(source.size(), source.data(), 0, &place, 1))
