@@ -162,15 +162,10 @@ private:
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
             const size32_t size = rowTransformer->transform(builder, columns, &callback);
-            if (!isKnown) {
-                const std::string name = rows->findUnknown();
-                isKnown = name.empty() && columns->count("*");
-                unknown = name.empty() ? unknown : name;
-            }
             if (size)
                 return builder.finish(size);
         }
-        if (!isKnown && !unknown.empty()) // some rows may leave out the fields that the query knows, but not all
+        if (const std::string unknown = rows->findUnknown(); !unknown.empty())
             throwErrorf(MSGAUD_user, errorBadText,
                         "the query knows no field of these rows, such as \"%.100s\". Check the spelling",
                         unknown.c_str());
@@ -180,8 +175,6 @@ private:
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
     const StringAttr datasetName;
-    std::string unknown;  // the name of a field
-    bool isKnown = false; // whether the query knows a field of a row
 };
 } // namespace
 
