@@ -20,10 +20,9 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         hasher = helper.queryHash();
         keyCompare = helper.queryKeyCompare();
         table.countFor(*rowAllocator);
@@ -64,9 +63,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
+        HashDedupBase::begin();
         if (IOutputMetaData *wanted = helper.queryKeyMeta(); !keyRowAllocator || wanted != keyMeta) {
             keyMeta = wanted;
             keyRowAllocator.take(createRowAllocator(wanted));
@@ -113,10 +112,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
+        HashDedupBase::begin();
         hashTableFilled = false;
-        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
         bestCompare = helper.queryBestCompare();
     }
 
@@ -165,7 +164,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerHashDedupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerHashDedupActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerHashDedupActivityFactory =
+    createFactory<CQuirnServerHashDedupActivityFactory>;

@@ -195,7 +195,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLookupJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerLookupJoinActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerLookupJoinActivityFactory =
+    createFactory<CQuirnServerLookupJoinActivityFactory>;
