@@ -22,9 +22,9 @@ extern constinit thread_local unsigned stepsUntilCheck // of all loops together
 extern constinit thread_local unsigned checkedMoment // the currentMoment of the last check
     __attribute__((tls_model("initial-exec")));
 
-/// Changes twenty times a second, so that steps need no clock to notice that they take long.
+/// Changes every 50 ms while there is work, so that steps need no clock to notice that they take long.
 extern constinit std::atomic<unsigned> currentMoment;
-void countMoments(); // from now on
+void awaitNextMoment(); // has it change once more
 
 /// Sets the run that the calling thread works for. Threads that take over its context work for the same run, and have
 /// to end before `check` does. To be able to end only a part of a run, set a check of your own that also asks the
@@ -35,7 +35,7 @@ public:
     explicit RunScope(IRunCheck *check) : outer(std::exchange(currentRun, check))
     {
         if (!outer)
-            countMoments();
+            awaitNextMoment();
     }
     ~RunScope() { currentRun = outer; }
     RunScope(const RunScope &) = delete;
