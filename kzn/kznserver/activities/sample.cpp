@@ -33,10 +33,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numSamples = helper.getProportion();
         unsigned whichSample = helper.getSampleNumber();
         numToSkip = skippedFirst = whichSample ? whichSample - 1 : 0;
@@ -77,10 +76,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numerator = helper.getNumerator();
         denominator = std::max<uint64_t>(helper.getDenominator(), 1);
         // Each sample begins one step of the fraction after the one before it.
@@ -98,12 +96,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSampleActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSampleActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerEnthActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerEnthActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSampleActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSampleActivity>>;
+ServerActivityCreator *const createQuirnServerEnthActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerEnthActivity>>;
