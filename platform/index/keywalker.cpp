@@ -13,8 +13,8 @@ void KeyWalker::attach(KeyFile *newFile)
         return;
     keySize = newFile->tail.keyedSize;
     rowsToTest = testedVersion = 0;
-    growRoom(keyRoom, 2 * size_t(keySize));
-    wanted = keyRoom.data();
+    keyRoom.grow(2 * size_t(keySize));
+    wanted = keyRoom.get();
 }
 
 // Sets `wanted` to the lowest key that begins with these bytes.

@@ -160,7 +160,7 @@ private:
     bool aimsAtStretch = false;       // the search begins at the filter's only stretch
     byte *wanted = nullptr;           // a key, in `keyRoom`
     const byte *stretchEnd = nullptr; // after `wanted`, or in the filter
-    std::vector<byte> keyRoom;
+    Room keyRoom;
     // The tests are for this version of the filter, this visit to a leaf, and its rows from `testedFrom` on.
     std::vector<Table::Test> tests;
     unsigned testedVersion = 0; // 0: there are no tests
