@@ -254,7 +254,7 @@ private:
     /// default values.
     IColumnProvider *give(PTree &element)
     {
-        const bool hasText = element.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
+        const bool hasText = !trimBlanks(element.contentView()).empty();
         bool hasFields = false, isArray = false;
         element.forEachChild([&](PTree &field) {
             isArray = isNamelessJSON(field.nameView());
