@@ -75,6 +75,7 @@ protected:
         CVundArgOf<I>::takeValues(extract, extra);
         for (RequestMember &value : values_)
             extra ? value.read(*extra) : value.ask(this->ctx);
+        areTaken_ = true;
     }
     template <class T> void fromRequest(const char *name, T &member)
     {
@@ -82,6 +83,9 @@ protected:
         static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a uint64_t, an RtlDecimal, a "
                                   "double or a bool");
         if constexpr (isPossible) { // without this test the compiler would report many more errors
+            if (areTaken_)
+                throwError(MSGAUD_user, RtlErrBadLayout,
+                           "Call fromRequest in the constructor. Later, the members already have their values");
             rtlCheckMember(name, &member, this);
             if (values_.empty())
                 values_.reserve(4);
@@ -91,6 +95,7 @@ protected:
 
 private:
     std::vector<RequestMember> values_;
+    bool areTaken_ = false;
 };
 
 // Names the formats of the rows that a helper gets. If the query gives it other rows, it is refused. Add this to a

@@ -3,6 +3,7 @@
 #include "tests/endtoend/node.h"
 #include "tests/kit/port.h"
 #include "tests/kit/soon.h"
+#include "tests/loader/library.h"
 
 #include <atomic>
 #include <chrono>
@@ -142,6 +143,24 @@ TEST_F(ServingTest, NoticesChangesOfFilesThatOwnCodeOpens)
             EXPECT_EQ(outcome.says.find("Preparing data (priced_data)") != outcome.says.npos, isNew) << outcome.says;
         }
     }
+}
+
+/// Otherwise it would replace good data by what it takes for names.
+TEST_F(ServingTest, CodeThatMisreadsItsRowsWritesNoData)
+{
+    setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
+    compileQueryLibrary(directory, "people_data", nullptr, R"(#include <querylib.h>
+static const RowFormat person("string name; string town"), other("string town; string name");
+struct IsElsewhere : CVundArgOf<IHVundFilterArg>
+{
+    IsElsewhere() : CVundArgOf(person) {}
+    bool accepts(const void *row) override { return other.read(row).getText(0) != "Ulm"; }
+};
+QUIRN_QUERY { STEPS(CsvRead("people.csv", ",", 1, person), IsElsewhere, DiskWrite("people::all")); };)");
+    std::ofstream(directory + "/people.csv") << "name,town\nAda,Ulm\n";
+    const Outcome outcome = serve({directory + "/libpeople_data.so"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_NE(outcome.says.find("The code of the helper reads a row of"), outcome.says.npos) << outcome.says;
 }
 
 TEST_F(ServingTest, NamesWhatCannotRun)

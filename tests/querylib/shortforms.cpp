@@ -1099,6 +1099,14 @@ TEST(ShortFormChecks, MembersGetTheValuesOfTheirNames)
     helper->begin(nullptr, nullptr);
     EXPECT_EQ(helper->words[0] + helper->words[1], "the word with the number 0the word with the number 1");
 
+    struct Late : CTakesValues<IHVundFilterArg>
+    {
+        void onStart(const byte *, MemoryBuffer *) override { fromRequest("word", word); }
+        std::string word;
+    };
+    const Owned<Late> late(new Late);
+    EXPECT_THAT(errorOf([&] { late->begin(nullptr, nullptr); }), testing::HasSubstr("in the constructor"));
+
     struct Hidden : CTakesValues<IHVundFilterArg>
     {
         explicit Hidden(std::string word) : word(word) { fromRequest("word", word); }
