@@ -9,7 +9,7 @@
 #include <vector>
 
 class ISocket;
-class TextFile;
+class IFileIO;
 
 /// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
 uint64_t keyOfClient(const ISocket &socket);
@@ -25,7 +25,7 @@ using DiskPlace = std::unique_ptr<std::atomic<unsigned>, LeaveDisk>;
 /// machine.
 DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms = 0);
 
-/// Text of a client on the disk. Many texts share a file without a name, so they need no descriptors of their own.
+/// Text of a client on the disk. All texts share a file without a name, so they need no descriptors of their own.
 class DiskText
 {
 public:
@@ -43,17 +43,16 @@ public:
     // These wait for the disk.
     bool append(size_t length, const void *bytes); ///< returns false if the disk fails. The text is useless then
     void read(uint64_t from, uint64_t length, StringBuffer &out) const;
-    void takeLast(StringBuffer &out); ///< the part that was appended last
+    void takeLast(uint64_t length, StringBuffer &out);
     uint64_t length() const { return size; }
 
+    static constexpr uint64_t blockSize = 0x4000; // no text is much shorter
+
 private:
-    struct Piece
-    {
-        uint64_t offset, length;
-    };
+    uint64_t placeOf(uint64_t at) const { return blocks[at / blockSize] * blockSize + at % blockSize; }
 
     TextRoom room;
-    Linked<TextFile> file; // null until something is written
-    std::vector<Piece> pieces;
+    Linked<IFileIO> file; // null until something is written
+    std::vector<uint32_t> blocks;
     uint64_t size = 0;
 };

@@ -123,7 +123,7 @@ StringBuffer UnfinishedRequest::goOn()
 {
     waitsFor = Wait::forClient;
     if (numOthers && others.isEmpty())
-        disk->takeLast(others);
+        disk->takeLast(numOthers, others);
     numOthers = 0;
     return std::move(others);
 }
