@@ -38,7 +38,7 @@ public:
         const uint64_t client = parts.back().client;
         if (replyMemory.take(client, 0, replyMemory.queryLimit()))
             return true;
-        constexpr unsigned longestMs = 100;
+        constexpr unsigned longestMs = 300;
         if (!place)
             place = enterDisk(numAtDisk, longestMs);
         if (std::all_of(parts.begin(), parts.end(), move))
