@@ -1,6 +1,5 @@
 #include "platform/web/disktext.h"
 #include "platform/core/caught.h"
-#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
@@ -18,17 +17,6 @@ uint64_t keyOfClient(const ISocket &socket)
     uint64_t halves[2];
     memcpy(halves, peer.address.queryBytes(), sizeof(halves));
     return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
-}
-
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms)
-{
-    constexpr unsigned most = 12;
-    for (;; --ms, sleepMs(1)) {
-        const bool isFree = ++numThreads <= most;
-        DiskPlace place(&numThreads);
-        if (isFree || !ms)
-            return isFree ? std::move(place) : nullptr;
-    }
 }
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/threads/semaphore.h"
 #include "platform/web/memorybudget.h"
 
-#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -18,12 +18,15 @@ uint64_t keyOfClient(const ISocket &socket);
 /// answer short requests while the disk is slow.
 struct LeaveDisk
 {
-    void operator()(std::atomic<unsigned> *numThreads) const { --*numThreads; }
+    void operator()(Semaphore *places) const { places->signal(); }
 };
-using DiskPlace = std::unique_ptr<std::atomic<unsigned>, LeaveDisk>;
-/// Returns null if there are too many for so long. If the disk is quick, a place is free soon, however busy the
-/// machine.
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms = 0);
+using DiskPlace = std::unique_ptr<Semaphore, LeaveDisk>;
+constexpr unsigned numDiskPlaces = 12;
+/// Returns null if all are taken for so long. If the disk is quick, one is free soon, however busy the machine.
+inline DiskPlace enterDisk(Semaphore &places, unsigned ms = 0)
+{
+    return DiskPlace(places.wait(ms) ? &places : nullptr);
+}
 
 /// Text of a client on the disk. All texts share a file without a name, so they need no descriptors of their own.
 class DiskText
