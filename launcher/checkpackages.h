@@ -2,6 +2,7 @@
 
 // Checks whether engines can load a package map, before any of them tries.
 
+#include "launcher/publishedqueries.h"
 #include "platform/packagemap/packagemap.h"
 #include "platform/packagemap/referencedfiles.h"
 #include "platform/store/catalogue.h"
@@ -14,8 +15,6 @@
 #include <set>
 #include <string>
 #include <vector>
-
-static constexpr unsigned storeTimeoutMs = 30000;
 
 class CheckedPackage : public CPackageNodeOf<IZorvPackage>
 {
@@ -69,41 +68,31 @@ inline bool isReplacedByMap(const char *file)
 /// Refuses to remove a file that a query reads, because the query could not be loaded after the next start of a node.
 inline void checkIsUnused(const char *file)
 {
-    Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, storeTimeoutMs));
-    if (isReplacedByMap(file) || !querySets)
+    if (isReplacedByMap(file))
         return;
     const std::string name = normalizedName(file);
-    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
-    for (const IPropertyTree &query : eachMatch(querySets->queryTree(), "QuerySet/Query")) {
-        const char *wuid = query.queryAttribute("@wuid");
-        Owned<IConstWorkUnit> workunit(wuid ? workunits->open(wuid) : nullptr);
-        if (!workunit)
-            continue;
+    forEachPublishedQuery([&](const char *, const char *query, const IConstWorkUnit &workunit) {
         Owned<IReferencedFileList> files(createReferencedFileList());
-        files->gatherFromQuery(*workunit, nullptr);
+        files->gatherFromQuery(workunit, nullptr);
         for (unsigned i = 0; i < files->count(); ++i)
             if (normalizedName(files->item(i).queryName()) == name)
                 throwErrorf(MSGAUD_user, errorPackageId,
-                            "%s is not removed, because the query %s reads it. First remove the query", file,
-                            query.queryAttribute("@id"));
-    }
+                            "%s is not removed, because the query %s reads it. First remove the query", file, query);
+    });
 }
 
 /// Returns the first of these libraries without which the query cannot run, or null.
 inline const std::string *findCalled(const IConstWorkUnit &query, const std::vector<std::string> &libraries)
 {
-    for (unsigned i = 0; i < query.numGraphs(GraphTypeActivities); ++i) {
-        Owned<IWorkUnitGraph> graph(query.getGraph(i, GraphTypeActivities));
-        Owned<IPropertyTree> tree(graph->getTree(false));
-        for (const IPropertyTree &node : eachMatch(*tree, "//node")) {
-            const char *called = node.queryText("att[@name='libname']/@value");
-            if (called && node.readBool("hint[@name='required']/@value", true))
-                for (const std::string &library : libraries)
-                    if (equalNoCase(called, library.c_str()))
-                        return &library;
-        }
-    }
-    return nullptr;
+    const std::string *found = nullptr;
+    forEachActivity(&query, [&](const IPropertyTree &node) {
+        const char *called = node.queryText("att[@name='libname']/@value");
+        if (called && node.readBool("hint[@name='required']/@value", true))
+            for (const std::string &library : libraries)
+                if (!found && equalNoCase(called, library.c_str()))
+                    found = &library;
+    });
+    return found;
 }
 
 /// Refuses to remove libraries that other queries call, because these could not be loaded after that. Queries of other
@@ -119,22 +108,17 @@ inline void checkAreNotCalled(const char *querySet, const std::vector<std::strin
             std::erase_if(onlyHere, [&](const std::string &library) {
                 return bool(Owned<IPropertyTree>(resolveQueryAlias(other, library.c_str())));
             });
-    Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
-    for (const IPropertyTree &set : eachMatch(all->queryTree(), "QuerySet")) {
-        const std::string setId = set.queryAttribute("@id");
-        const bool isOwn = setId == querySet;
-        for (const IPropertyTree &query : eachMatch(set, "Query")) {
-            const char *id = query.queryAttribute("@id"), *wuid = query.queryAttribute("@wuid");
-            const bool isRemoved = isOwn && std::any_of(removed.begin(), removed.end(), [&](const std::string &one) {
-                                       return equalNoCase(one.c_str(), id);
-                                   });
-            Owned<IConstWorkUnit> workunit(wuid && !isRemoved ? workunits->open(wuid) : nullptr);
-            if (const std::string *called = workunit ? findCalled(*workunit, isOwn ? removed : onlyHere) : nullptr)
-                throwErrorf(MSGAUD_user, errorPackageId,
-                            "%s is not removed, because the query %s calls it. First remove the query", called->c_str(),
-                            isOwn ? id : (setId + "/" + id).c_str());
-        }
-    }
+    forEachPublishedQuery([&](const std::string &set, const char *id, const IConstWorkUnit &workunit) {
+        const bool isOwn = set == querySet;
+        const bool isRemoved = isOwn && std::any_of(removed.begin(), removed.end(), [&](const std::string &one) {
+                                   return equalNoCase(one.c_str(), id);
+                               });
+        const std::string *called = isRemoved ? nullptr : findCalled(workunit, isOwn ? removed : onlyHere);
+        if (called)
+            throwErrorf(MSGAUD_user, errorPackageId,
+                        "%s is not removed, because the query %s calls it. First remove the query", called->c_str(),
+                        isOwn ? id : (set + "/" + id).c_str());
+    });
 }
 
 inline void checkSubFiles(const CheckedPackage &package, StringArray &errors)

@@ -6,6 +6,7 @@
 #include "kzn/kznplan/querydll.h"
 #include "launcher/askapart.h"
 #include "launcher/madefrom.h"
+#include "launcher/publishedqueries.h"
 #include "platform/core/hash.h"
 #include "platform/index/format.h"
 #include "platform/io/file.h"
@@ -38,17 +39,6 @@ inline void addFileName(FileNames &names, const char *given)
     CDfsLogicalFileName logical;
     logical.set(given);
     names.insert(isInCatalogue(given) ? logical.get() : getPlainPath(given));
-}
-
-/// Calls visit(node) for each activity. `workunit` may be null.
-template <class Visit> void forEachActivity(const IConstWorkUnit *workunit, Visit visit)
-{
-    for (unsigned i = 0; workunit && i < workunit->numGraphs(GraphTypeActivities); ++i) {
-        Owned<IWorkUnitGraph> graph(workunit->getGraph(i, GraphTypeActivities));
-        Owned<IPropertyTree> tree(graph->getTree(false));
-        for (const IPropertyTree &node : eachMatch(*tree, "//node"))
-            visit(node);
-    }
 }
 
 /// Returns the files that the query says it reads. It may choose others when it runs.

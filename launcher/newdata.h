@@ -327,14 +327,9 @@ private:
             } catch (IException *e) { // quirnpublish will report this
                 e->Release();
             }
-        constexpr unsigned patienceMs = 30000;
-        Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, patienceMs));
-        if (!querySets)
-            return;
-        Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
-        for (const IPropertyTree &query : eachMatch(querySets->queryTree(), "QuerySet/Query"))
-            if (const char *wuid = query.queryAttribute("@wuid"))
-                noteReadTogether(query.queryAttribute("@id"), Owned<IConstWorkUnit>(workunits->open(wuid)).get());
+        forEachPublishedQuery([this](const char *, const char *query, const IConstWorkUnit &workunit) {
+            noteReadTogether(query, &workunit);
+        });
         for (bool isMore = true; std::exchange(isMore, false);)
             for (const auto &[query, library] : calls)
                 for (const Step *writer : std::set(readTogether[library]))

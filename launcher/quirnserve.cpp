@@ -352,7 +352,9 @@ private:
             std::vector<std::string> call{makeOption + label};
             call.insert(call.end(), arguments.options.begin() + 1, arguments.options.end());
             call.insert(call.end(), {"--resolveLocally=true", "--loadWorkunit=" + program.queryLibrary()});
-            Mistakes said = runOrExplain("quirnserve", call, false, [&](int reader) { asked = sources.serve(reader); });
+            Mistakes said = runOrExplain("quirncheck", {program.queryLibrary()}, false);
+            if (said.empty())
+                said = runOrExplain("quirnserve", call, false, [&](int reader) { asked = sources.serve(reader); });
             const std::string reason = said.empty() ? "" : said.back();
             if (!said.empty())
                 said.pop_back();

@@ -23,18 +23,18 @@ public:
     {
         for (const auto &[program, files] : programs.read)
             add("the program " + program, files);
-        constexpr unsigned patienceMs = 30000;
-        Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, patienceMs));
+        Owned<IRemoteConnection> maps(querySDS().connect("PackageMaps", 0, StoreModeNone, storeTimeoutMs));
         for (const char *file : {"//SubFile", "//File", "//SuperFile"})
             for (const IPropertyTree &named : eachMatch(maps ? maps->queryTree() : none.get(), file))
                 for (const char *attribute : {"@value", "@id"})
                     addFileName(inMaps, named.queryAttribute(attribute));
-        Owned<IRemoteConnection> querySets(querySDS().connect("QuerySets", 0, StoreModeNone, patienceMs));
-        Owned<IWorkUnitFactory> workunits(getWorkUnitFactory());
-        for (const IPropertyTree &query : eachMatch(querySets ? querySets->queryTree() : none.get(), "QuerySet/Query"))
-            if (const char *wuid = query.queryAttribute("@wuid"))
-                add("the query " + std::string(query.queryAttribute("@id")),
-                    Owned<IConstWorkUnit>(workunits->open(wuid)).get());
+        forEachPublishedQuery([this](const char *, const char *query, const IConstWorkUnit &workunit) {
+            add(std::string("the query ") + query, getFilesRead(&workunit));
+            forEachActivity(&workunit, [this](const IPropertyTree &node) {
+                for (const char *dynamic : {"att[@name='_file_dynamic']", "att[@name='_indexFile_dynamic']"})
+                    choosesNames |= node.exists(dynamic);
+            });
+        });
     }
     /// Prints a note for each file that is only written and, if the programs are all that there are, only read.
     void printNotes(bool areAll) const
@@ -59,14 +59,6 @@ private:
     {
         for (const std::string &file : DataProgram::getMembers(files))
             readers.emplace(file, reader);
-    }
-    void add(const std::string &reader, const IConstWorkUnit *workunit)
-    {
-        add(reader, getFilesRead(workunit));
-        forEachActivity(workunit, [&](const IPropertyTree &node) {
-            for (const char *dynamic : {"att[@name='_file_dynamic']", "att[@name='_indexFile_dynamic']"})
-                choosesNames |= node.exists(dynamic);
-        });
     }
 
     const std::map<std::string, std::string> &writers;

@@ -100,7 +100,6 @@ inline Setting<unsigned> agentQueryReleaseDelaySeconds;
 inline Setting<unsigned> parallelQueryLoadThreads; // at least 1
 inline Setting<unsigned> maxLockAttempts;
 inline Setting<unsigned> maxBlockSize;
-inline Setting<uint64_t> memoryStatsInterval; // seconds
 
 // Listeners.
 inline Setting<bool> logFullQueries;
@@ -152,9 +151,6 @@ inline Setting<bool> traceRemoteFiles;
 inline Setting<unsigned> cacheReportPeriodSeconds;
 inline Setting<uint64_t> minFreeDiskSpace; // bytes
 inline Setting<bool> inMemoryKeysEnabled;
-inline Setting<unsigned> nodeCacheMB;
-inline Setting<unsigned> leafCacheMB;
-inline Setting<unsigned> blobCacheMB;
 
 // Agent activities, and remote activities on the server.
 inline Setting<unsigned> indexReadChunkSize; // bytes

@@ -24,12 +24,12 @@
     ACTIVITY(createQuirnKeyedJoinIndexActivityFactory, VAKkeyedjoin, VAKkeyeddenormalize, VAKkeyeddenormalizegroup)
 // clang-format on
 
-#define DECLARE_ACTIVITY(create, ...) AgentActivityCreator create;
+#define DECLARE_ACTIVITY(create, ...) extern AgentActivityCreator *const create;
 AGENT_ACTIVITIES(DECLARE_ACTIVITY)
 #undef DECLARE_ACTIVITY
 
 /// Creates the factory for the half of a keyed join that fetches records. The other half is in the list.
-AgentActivityCreator createQuirnKeyedJoinFetchActivityFactory;
+extern AgentActivityCreator *const createQuirnKeyedJoinFetchActivityFactory;
 /// Creates the factory that takes the place of every node of a suspended query. It looks for the node's files and
 /// serves no packets.
-AgentActivityCreator createQuirnDummyActivityFactory;
+extern AgentActivityCreator *const createQuirnDummyActivityFactory;

@@ -128,6 +128,7 @@ void CQuirnAgentActivity::setVariableFileInfo() { throwInternalError(); }
 IMessagePacker *CQuirnAgentActivity::process()
 {
     isProcessed = true;
+    const observe::SectionClock clock(basefactory.times);
     Owned<IMessagePacker> output(QOQ->createOutputStream(queryHeader(), false, logctx));
     doProcess(*output);
     return isAborted() ? nullptr : output.detach();

@@ -18,10 +18,6 @@ public:
     IOxtGraphResults *resolveLocalQuery(int64_t) override { return nullptr; }
     unsigned logString(const char *text) const override;
     const IContextLogger &queryContextLogger() const override;
-    const void *fromXml(IEngineRowAllocator *allocator, unsigned len, const char *utf8, IXmlToRowTransformer *xml,
-                        bool stripWhitespace) override;
-    const void *fromJson(IEngineRowAllocator *allocator, unsigned len, const char *utf8, IXmlToRowTransformer *xml,
-                         bool stripWhitespace) override;
     IEngineContext *queryEngineContext() override { return nullptr; }
     ISectionTimer *registerTimer(unsigned, const char *) override { return queryNullSectionTimer(); }
     ISectionTimer *registerStatsTimer(unsigned, const char *, unsigned) override { return queryNullSectionTimer(); }
@@ -30,6 +26,8 @@ public:
     result name parameters constness override { return request->name arguments; }
     // clang-format off
     PASSED_ON(const char *, loadResource, (unsigned id), (id), )
+    PASSED_ON(const void *, fromXml, (IEngineRowAllocator *allocator, unsigned len, const char *utf8, IXmlToRowTransformer *xml, bool stripWhitespace), (allocator, len, utf8, xml, stripWhitespace), )
+    PASSED_ON(const void *, fromJson, (IEngineRowAllocator *allocator, unsigned len, const char *utf8, IXmlToRowTransformer *xml, bool stripWhitespace), (allocator, len, utf8, xml, stripWhitespace), )
     PASSED_ON(bool, getResultBool, (const char *name, unsigned sequence), (name, sequence), )
     PASSED_ON(void, getResultData, (unsigned &len, void *&data, const char *name, unsigned sequence), (len, data, name, sequence), )
     PASSED_ON(void, getResultDecimal, (unsigned tlen, int precision, bool isSigned, void *target, const char *name, unsigned sequence), (tlen, precision, isSigned, target, name, sequence), )

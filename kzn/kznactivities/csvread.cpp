@@ -3,7 +3,6 @@
 #include "kzn/kznactivities/diskactivity.h"
 #include "platform/formats/csv.h"
 #include "platform/formats/filecheck.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -21,7 +20,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *reader);
         setLimits(csvHelper);
         initSplitter(splitter, csvHelper.getMaxColumns(), csvHelper.queryCsvParameters(),
@@ -88,7 +86,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnCsvReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnCsvReadActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnCsvReadActivityFactory = createFactory<CQuirnCsvReadActivityFactory>;

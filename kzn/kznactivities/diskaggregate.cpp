@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/parallelaggregate.h"
-#include "platform/observe/timing.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/aggregator.h"
 
@@ -29,7 +28,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         aggregateStripes();
         for (const Owned<CQuirnDiskAggregateActivity> &other : others)
             if (other->result)
@@ -55,7 +53,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnDiskAggregateActivity::Factory(node);
-}
+AgentActivityCreator *const createQuirnDiskAggregateActivityFactory =
+    createFactory<CQuirnDiskAggregateActivity::Factory>;

@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
-#include "platform/observe/timing.h"
 #include "platform/udp/messagepacker.h"
 
 namespace {
@@ -16,7 +15,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *reader);
         const uint64_t total = countRows();
         if (!isAborted())
@@ -40,7 +38,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskCountActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnDiskCountActivity>(node);
-}
+AgentActivityCreator *const createQuirnDiskCountActivityFactory =
+    createFactory<SimpleDiskFactory<CQuirnDiskCountActivity>>;

@@ -2,7 +2,6 @@
 
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/parallelaggregate.h"
-#include "platform/observe/timing.h"
 #include "platform/rowmem/row.h"
 
 namespace {
@@ -28,7 +27,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         aggregateStripes();
         for (const Owned<CQuirnDiskGroupAggregateActivity> &other : others)
             merge(other->results);
@@ -46,7 +44,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskGroupAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnDiskGroupAggregateActivity::Factory(node);
-}
+AgentActivityCreator *const createQuirnDiskGroupAggregateActivityFactory =
+    createFactory<CQuirnDiskGroupAggregateActivity::Factory>;

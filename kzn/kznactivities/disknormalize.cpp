@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -14,7 +13,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *reader);
         setLimits(normalizeHelper);
         OptimizedRowBuilder rowBuilder = createRowBuilder(output);
@@ -42,7 +40,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskNormalizeActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnDiskNormalizeActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleDiskFactory<CQuirnDiskNormalizeActivity>(node, "DiskNormalize ");
-}
+};

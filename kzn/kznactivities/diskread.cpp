@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -15,7 +14,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         auto &readHelper = static_cast<IHVundDiskReadArg &>(helper);
         CallbackScope callback(helper, *reader);
         setLimits(readHelper);
@@ -46,7 +44,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDiskReadActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnDiskReadActivity>(node);
-}
+AgentActivityCreator *const createQuirnDiskReadActivityFactory =
+    createFactory<SimpleDiskFactory<CQuirnDiskReadActivity>>;

@@ -6,6 +6,7 @@
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/statistics.h"
+#include "platform/observe/timing.h"
 
 class IActivityGraph;
 
@@ -14,9 +15,9 @@ class IActivityGraph;
 class CAgentActivityFactory : public ActivityFactoryOf<IAgentActivityFactory>
 {
 public:
-    /// `name` is the first word of toString, and is borrowed.
+    /// `name` is the first word of toString, and names the time that the activities take. It is borrowed.
     CAgentActivityFactory(const ActivityNode &node, const StatisticsMapping &stats, const char *name)
-        : ActivityFactoryOf(node, stats), name(name)
+        : ActivityFactoryOf(node, stats), times(observe::activeTimerSection(name)), name(name)
     {
     }
 
@@ -32,6 +33,8 @@ public:
     const IResolvedFile *queryDataFile() const { return datafile.get(); }
     bool isFileVariable() const { return fileIsVariable; }
     bool isFileOptional() const { return fileIsOptional; }
+
+    observe::SectionTimes &times;
 
 protected:
     template <class Activity> static Activity *startActivity(Activity *taken)

@@ -4,7 +4,6 @@
 #include "kzn/kznactivities/fetchactivity.h"
 #include "platform/formats/csv.h"
 #include "platform/formats/markupparse.h"
-#include "platform/observe/timing.h"
 #include "platform/tree/reader.h"
 #include "platform/udp/messagepacker.h"
 
@@ -47,7 +46,6 @@ private:
     const char *kindName() const override { return "Fetch"; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnFetchActivityBase::process");
         const uint64_t rowLimit = helper.getRowLimit();
         const bool needsRHS = helper.queryExtractedMeta();
         unsigned accepted = 0, rejected = 0;
@@ -211,17 +209,6 @@ public:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnFetchActivityFactory(node);
-}
-
-IAgentActivityFactory *createQuirnCSVFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnCSVFetchActivityFactory(node);
-}
-
-IAgentActivityFactory *createQuirnXMLFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnXMLFetchActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnFetchActivityFactory = createFactory<CQuirnFetchActivityFactory>;
+AgentActivityCreator *const createQuirnCSVFetchActivityFactory = createFactory<CQuirnCSVFetchActivityFactory>;
+AgentActivityCreator *const createQuirnXMLFetchActivityFactory = createFactory<CQuirnXMLFetchActivityFactory>;

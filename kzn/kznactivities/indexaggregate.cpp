@@ -1,6 +1,5 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
-#include "platform/observe/timing.h"
 #include "platform/rowmem/row.h"
 #include "platform/streams/aggregator.h"
 
@@ -17,7 +16,6 @@ private:
     bool needsRowAllocator() const override { return true; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnIndexAggregateActivity ::process");
         REQUIRE(!resent);
         RtlDynamicRowBuilder total(rowAllocator.get());
         aggregateHelper.clearAggregate(total);
@@ -42,7 +40,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexAggregateActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexAggregateActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexAggregateActivity>(node, "INDEXAGGREGATE ");
-}
+};

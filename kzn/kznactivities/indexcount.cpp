@@ -2,7 +2,6 @@
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "kzn/kznplan/partialcounts.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -17,7 +16,6 @@ private:
     const char *kindName() const override { return "IndexCount"; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnIndexCountActivity ::process");
         REQUIRE(!resent);
         keyedLimit = keyedLimitOf(countHelper);
         rowLimit = countHelper.getRowLimit();
@@ -67,7 +65,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexCountActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexCountActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexCountActivity>(node, "INDEXCOUNT ");
-}
+};

@@ -1,7 +1,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kznkey/indexgroups.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -22,7 +21,6 @@ private:
     bool needsRowAllocator() const override { return true; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnIndexGroupAggregateActivity ::process");
         REQUIRE(!resent);
         forEachPart([this] {
             const bool isTranslated = index.queryTranslator(lastPartNo.fileNo);
@@ -42,7 +40,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexGroupAggregateActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexGroupAggregateActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexGroupAggregateActivity>(node, "INDEXGROUPAGGREGATE ");
-}
+};

@@ -2,7 +2,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kznplan/indexreadinfo.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -17,7 +16,6 @@ private:
     const char *kindName() const override { return "IndexNormalize"; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnIndexNormalizeActivity ::process");
         keyedLimit = keyedLimitOf(normalizeHelper);
         rowLimit = normalizeHelper.getRowLimit();
         stopAfter = normalizeHelper.getChooseNLimit();
@@ -73,7 +71,7 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexNormalizeActivityFactory(const ActivityNode &node)
-{
+AgentActivityCreator *const createQuirnIndexNormalizeActivityFactory =
+    [](const ActivityNode &node) -> IAgentActivityFactory * {
     return new SimpleIndexFactory<CQuirnIndexNormalizeActivity>(node, "IndexNormalize ");
-}
+};

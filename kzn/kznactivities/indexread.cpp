@@ -3,7 +3,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/indexactivity.h"
 #include "kzn/kznplan/indexreadinfo.h"
-#include "platform/observe/timing.h"
 #include "platform/streams/stepping.h"
 #include "platform/udp/messagepacker.h"
 
@@ -81,7 +80,6 @@ private:
     const char *kindName() const override { return "IndexRead"; }
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnIndexReadActivity ::process");
         keyedLimit = keyedLimitOf(readHelper);
         rowLimit = readHelper.getRowLimit();
         stopAfter = readHelper.getChooseNLimit();
@@ -278,7 +276,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnIndexReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnIndexReadActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnIndexReadActivityFactory = createFactory<CQuirnIndexReadActivityFactory>;

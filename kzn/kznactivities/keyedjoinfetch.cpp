@@ -1,7 +1,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/fetchactivity.h"
 #include "kzn/kznactivities/keyedjoin.h"
-#include "platform/observe/timing.h"
 
 // The half of a keyed join that fetches records: it reads the record that each key leads to. An entry consists of the
 // header of the key and what the left row needs for the comparison. Each entry gets one answer, a match or an end.
@@ -20,7 +19,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnKeyedJoinFetchActivity::process");
         JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
         const SentRows inputs(helper.queryFetchInputMeta());
         const uint64_t rowLimit = isEveryMatchOutput(factory.getKind(), helper) ? helper.getRowLimit() : NoLimit64;
@@ -70,7 +68,5 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnKeyedJoinFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnKeyedJoinFetchActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnKeyedJoinFetchActivityFactory =
+    createFactory<CQuirnKeyedJoinFetchActivityFactory>;

@@ -5,7 +5,6 @@
 #include "kzn/kznkey/keptconditions.h"
 #include "kzn/kznplan/indexreadinfo.h"
 #include "platform/core/caught.h"
-#include "platform/observe/timing.h"
 
 #include <algorithm>
 #include <vector>
@@ -91,7 +90,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnKeyedJoinIndexActivity::process");
         setLimits();
         JoinFieldsWriter writer(output, codeContext, helper.queryJoinFieldsMeta(), queryId());
         for (; !isAborted() && inputDone < entries.size(); ++inputDone) {
@@ -389,7 +387,5 @@ void CQuirnKeyedJoinIndexActivity::deserializeExtra(MemoryBuffer &in)
 
 } // namespace
 
-IAgentActivityFactory *createQuirnKeyedJoinIndexActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnKeyedJoinIndexActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnKeyedJoinIndexActivityFactory =
+    createFactory<CQuirnKeyedJoinIndexActivityFactory>;

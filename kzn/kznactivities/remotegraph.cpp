@@ -3,7 +3,6 @@
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/input.h"
 #include "platform/core/caught.h"
-#include "platform/observe/timing.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/fetch.h"
 
@@ -24,7 +23,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnRemoteActivity ::process");
         rtlRowBuilder extract; // has to live as long as the graph runs
         remoteHelper.buildParentExtract(extract);
         IQuirnServerChildGraph &graph = *queryContext->queryChildGraph(remoteId)->queryLoopGraph();
@@ -90,7 +88,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnRemoteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnRemoteActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnRemoteActivityFactory = createFactory<CQuirnRemoteActivityFactory>;

@@ -56,7 +56,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnDummyActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnDummyActivityFactory(node);
-}
+AgentActivityCreator *const createQuirnDummyActivityFactory = createFactory<CQuirnDummyActivityFactory>;

@@ -2,7 +2,6 @@
 #include "kzn/kznactivities/activities.h"
 #include "kzn/kznactivities/diskactivity.h"
 #include "kzn/kznfile/markupparts.h"
-#include "platform/observe/timing.h"
 
 namespace {
 
@@ -21,7 +20,6 @@ private:
 
     void doProcess(IMessagePacker &output) override
     {
-        TIME_SECTION("CQuirnDiskReadBaseActivity::process");
         CallbackScope callback(helper, *this);
         setLimits(xmlHelper);
         Linked<IXmlToRowTransformer> transformer(xmlHelper.queryTransformer());
@@ -64,7 +62,4 @@ private:
 
 } // namespace
 
-IAgentActivityFactory *createQuirnXmlReadActivityFactory(const ActivityNode &node)
-{
-    return new SimpleDiskFactory<CQuirnXmlReadActivity>(node);
-}
+AgentActivityCreator *const createQuirnXmlReadActivityFactory = createFactory<SimpleDiskFactory<CQuirnXmlReadActivity>>;

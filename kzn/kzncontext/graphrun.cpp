@@ -47,7 +47,7 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
             if (started)
                 endGraph(startProcessInfo, startTimeStamp, graphStartCycles, true);
             else
-                cleanupGraphs();
+                releaseGraph();
         } catch (...) {
             const Owned<IException> second(takeCaught());
             logOperatorException(second.get(), nullptr, 0, "While cleaning up");
@@ -121,8 +121,6 @@ void CQuirnContextBase::endGraph(const ProcessInfo &startProcessInfo, uint64_t s
     graphStats.clear();
     failure.throwIfAny();
 }
-
-void CQuirnContextBase::cleanupGraphs() { releaseGraph(); }
 
 void CQuirnContextBase::releaseGraph()
 {

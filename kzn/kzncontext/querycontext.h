@@ -99,7 +99,7 @@ protected:
     /// Returns a new reader of a stored dataset that the client sends while it is read.
     [[nodiscard]] virtual IWorkUnitRowReader *createStreamedRawRowReader(IEngineRowAllocator *rowAllocator,
                                                                          bool isGrouped, const char *id);
-    void cleanupGraphs();
+    void releaseGraph();
     /// Throws "Query was aborted", or the reason for the abort.
     [[noreturn]] void throwAborted();
     [[nodiscard]] IWorkUnit *lockStatsTarget() const; // new: the workunit for the run's statistics, or null
@@ -190,7 +190,6 @@ private:
     unsigned findOnceSequence(IQueryFactory &library); // call it after noteLibrary
     void startGraph(const char *name);
     void writeGraphStatistics(const ProcessInfo &startProcessInfo, uint64_t startTimeStamp, uint64_t startCycles);
-    void releaseGraph();
     void forgetFailure();
     void setException(IException *e) NEEDS_LOCK(abortLock); // links; may be null
 };

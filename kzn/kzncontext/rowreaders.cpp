@@ -49,9 +49,10 @@ protected:
 class RawDataReader : public WorkUnitRowReaderBase
 {
 public:
-    RawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped)
-        : WorkUnitRowReaderBase(rowAllocator, isGrouped), bufferStream(createBufferSerialStream(block)),
-          rowSource(bufferStream.get()), rowDeserializer(rowAllocator->createDiskDeserializer(ctx))
+    RawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped, MemoryBuffer &&firstBlock = {})
+        : WorkUnitRowReaderBase(rowAllocator, isGrouped), block(std::move(firstBlock)),
+          bufferStream(createBufferSerialStream(block)), rowSource(bufferStream.get()),
+          rowDeserializer(rowAllocator->createDiskDeserializer(ctx))
     {
     }
 
@@ -80,7 +81,7 @@ public:
 
 protected:
     /// Fills the empty block, whose read position may be after a head. Returns false if there are no more blocks.
-    virtual bool nextBlock(MemoryBuffer &block) = 0;
+    virtual bool nextBlock(MemoryBuffer &) { return false; }
 
 private:
     MemoryBuffer block;
@@ -89,53 +90,6 @@ private:
     const Owned<IOutputRowDeserializer> rowDeserializer;
     bool eof = false;
     byte eogPending = 0;
-};
-
-class InlineRawDataReader : public RawDataReader
-{
-public:
-    InlineRawDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped, const IPropertyTree *xml)
-        : RawDataReader(ctx, rowAllocator, isGrouped), xml(xml)
-    {
-    }
-
-private:
-    bool nextBlock(MemoryBuffer &block) override
-    {
-        if (Owned<const IPropertyTree> element = std::move(xml))
-            element->readBinary(nullptr, block);
-        return block.length() != 0;
-    }
-
-    Linked<const IPropertyTree> xml; // null once it is read
-};
-
-class WuResultDataReader : public RawDataReader
-{
-public:
-    WuResultDataReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped, IWorkUnitResult *result,
-                       IXmlToRowTransformer *transformer)
-        : RawDataReader(ctx, rowAllocator, isGrouped), result(result)
-    {
-        if (transformer)
-            xmlToRaw.take(new CXmlToRawTransformer(*transformer, ptr_ignoreWhiteSpace));
-    }
-
-private:
-    bool nextBlock(MemoryBuffer &block) override
-    {
-        if (Owned<IWorkUnitResult> source = std::move(result)) {
-            unsigned length;
-            void *data;
-            Variable2IDataVal value(&length, &data);
-            source->getRaw(value, xmlToRaw.get());
-            block.takeOver(length, data);
-        }
-        return block.length() != 0;
-    }
-
-    Linked<IWorkUnitResult> result; // null once it is read
-    Owned<CXmlToRawTransformer> xmlToRaw;
 };
 
 class StreamedRawDataReader : public RawDataReader
@@ -208,15 +162,10 @@ private:
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
             const size32_t size = rowTransformer->transform(builder, columns, &callback);
-            if (!isKnown) {
-                const std::string name = rows->findUnknown();
-                isKnown = name.empty() && columns->count("*");
-                unknown = name.empty() ? unknown : name;
-            }
             if (size)
                 return builder.finish(size);
         }
-        if (!isKnown && !unknown.empty()) // some rows may leave out the fields that the query knows, but not all
+        if (const std::string unknown = rows->findUnknown(); !unknown.empty())
             throwErrorf(MSGAUD_user, errorBadText,
                         "the query knows no field of these rows, such as \"%.100s\". Check the spelling",
                         unknown.c_str());
@@ -226,8 +175,6 @@ private:
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
     const StringAttr datasetName;
-    std::string unknown;  // the name of a field
-    bool isKnown = false; // whether the query knows a field of a row
 };
 } // namespace
 
@@ -240,13 +187,24 @@ IWorkUnitRowReader *createInlineXmlReader(IEngineRowAllocator *rowAllocator, con
 IWorkUnitRowReader *createInlineRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
                                           const IPropertyTree *element)
 {
-    return new InlineRawDataReader(ctx, rowAllocator, isGrouped, element);
+    MemoryBuffer rows;
+    element->readBinary(nullptr, rows);
+    return new RawDataReader(ctx, rowAllocator, isGrouped, std::move(rows));
 }
 
 IWorkUnitRowReader *createWorkUnitResultReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                IWorkUnitResult *result, IXmlToRowTransformer *transformer)
 {
-    return new WuResultDataReader(ctx, rowAllocator, isGrouped, result, transformer);
+    Owned<CXmlToRawTransformer> xmlToRaw;
+    if (transformer)
+        xmlToRaw.take(new CXmlToRawTransformer(*transformer, ptr_ignoreWhiteSpace));
+    unsigned length;
+    void *data;
+    Variable2IDataVal value(&length, &data);
+    result->getRaw(value, xmlToRaw.get());
+    MemoryBuffer rows;
+    rows.takeOver(length, data);
+    return new RawDataReader(ctx, rowAllocator, isGrouped, std::move(rows));
 }
 
 IWorkUnitRowReader *createStreamedRawReader(ICodeContext *ctx, IEngineRowAllocator *rowAllocator, bool isGrouped,

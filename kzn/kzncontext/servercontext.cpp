@@ -606,7 +606,7 @@ void CQuirnServerContext::deschedule(IWorkUnit &wu)
 /// Releases everything of the run that holds rows.
 bool CQuirnServerContext::hasLeaks()
 {
-    cleanupGraphs();
+    releaseGraph();
     endedGraphs.clear();
     probeManager.clear();
     LockScope block(contextCrit);

@@ -77,10 +77,8 @@ void ask(SafeSocket &socket, const StringBuffer &request, StringBuffer &reply, u
 
 void appendException(StringBuffer &reply, const IException &e)
 {
-    StringBuffer message;
-    e.errorMessage(message);
     reply.appendFormat("<Exception><Source>Quirn</Source><Code>%d</Code><Message>", e.errorCode());
-    encodeXML(message.text(), reply).append("</Message></Exception>");
+    encodeXML(messageOf(e).c_str(), reply).append("</Message></Exception>");
 }
 
 } // namespace

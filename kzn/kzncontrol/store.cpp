@@ -28,17 +28,6 @@ static void appendFailure(StringBuffer &reply, const char *querySet, const char 
     reply.append("'/>");
 }
 
-/// Returns the earlier version of a query that could not be loaded. Returns null if the node does not serve any.
-static const IQueryFactory *findServed(const CQuirnPackageSetWatcher &configuration, const NodeRecord::Behind &query)
-{
-    for (const CQuirnPackageSetWatcher::Binding &binding : configuration.queryBindings())
-        if (binding.isActive() && query.querySet == binding.queries->server->queryId())
-            if (const SharedQuery *found = binding.queries->server->findById(query.query.c_str());
-                found && !found->query->loadFailed())
-                return found->query.get();
-    return nullptr;
-}
-
 static void appendFailures(StringBuffer &reply)
 {
     Owned<const CQuirnPackageSetWatcher> configuration(globalPackageSetManager->getConfiguration());
@@ -48,9 +37,11 @@ static void appendFailures(StringBuffer &reply)
         appendFailure(reply, failure.querySet.c_str(), "packageMap", failure.packageMap.c_str(),
                       failure.reason.c_str());
     const std::vector<NodeRecord::Behind> &all = configuration->queryBehind();
-    for (const NodeRecord::Behind &behind : all)
-        appendFailure(reply, behind.querySet.c_str(), "query", behind.query.c_str(), behind.reason.c_str(),
-                      findServed(*configuration, behind));
+    for (const NodeRecord::Behind &behind : all) {
+        const char *querySet = behind.querySet.c_str(), *id = behind.query.c_str();
+        const SharedQuery *served = configuration->findWorking(querySet, id); // an earlier version
+        appendFailure(reply, querySet, "query", id, behind.reason.c_str(), served ? served->query.get() : nullptr);
+    }
     for (const CQuirnPackageSetWatcher::Binding &binding : configuration->queryBindings()) {
         if (!binding.isActive())
             continue;

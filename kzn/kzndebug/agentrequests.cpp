@@ -15,93 +15,56 @@
 #include <optional>
 #include <string>
 
-// ---- What the requests do --------------------------------------------------------------------------------------
-
-void DebugRequestOutputChildGraph::executeRequest(IXmlWriter &out) const
+/// Writes nothing if the graph or the edge is gone.
+static void executeRequest(MemoryBuffer &request, IXmlWriter &out)
 {
+    byte type;
+    uint64_t proxyId;
+    unsigned first, count;
+    const char *id;
+    bool flag;
+    request.read(type).read(proxyId);
+    if (type > DEBUGREQUEST_GETRESETGLOBALCOUNTS)
+        throwInternalError();
     const ProxyUse target(proxyId);
-    if (IDebugGraphManager *graph = target.queryGraph())
-        graph->outputChildGraph(&out, sequence);
-}
-
-void DebugRequestOutputLinksForChildGraph::executeRequest(IXmlWriter &out) const
-{
-    const ProxyUse target(proxyId);
-    if (IDebugGraphManager *graph = target.queryGraph())
-        graph->outputLinksForChildGraph(&out, id.get());
-}
-
-void DebugRequestLookupActivityByEdgeId::executeRequest(IXmlWriter &out) const
-{
-    const ProxyUse target(proxyId);
-    IDebugGraphManager *graph = target.queryGraph();
-    if (!graph)
+    if (type == DEBUGREQUEST_PRINTEDGE) {
+        request.read(first).read(count);
+        if (IActivityDebugContext *edge = target.queryEdge())
+            edge->printEdge(&out, first, count);
         return;
-    out.outputBeginNested("Result", true);
-    const Owned<IActivityDebugContext> edge(graph->lookupActivityByEdgeId(id.get()));
-    if (edge)
-        out.outputUInt(edge->queryProxyId(), 8, "@proxyId");
-    out.outputEndNested("Result");
-}
-
-void DebugRequestPrintEdge::executeRequest(IXmlWriter &out) const
-{
-    const ProxyUse target(proxyId);
-    if (IActivityDebugContext *edge = target.queryEdge())
-        edge->printEdge(&out, startRow, numRows);
-}
-
-void DebugRequestSetRemoveBreakpoint::executeRequest(IXmlWriter &) const
-{
-    const ProxyUse target(proxyId);
-    IDebugGraphManager *graph = target.queryGraph();
-    if (!graph)
-        return;
-    if (isRemove)
-        graph->queryContext()->removeBreakpoint(*bp);
-    else
-        graph->queryContext()->addBreakpoint(bp.getLink());
-}
-
-void DebugRequestSearchHistories::executeRequest(IXmlWriter &out) const
-{
-    const ProxyUse target(proxyId);
-    if (IDebugGraphManager *graph = target.queryGraph())
-        graph->searchHistories(&out, matcher.get(), fullRows);
-}
-
-void DebugRequestGetResetGlobalCounts::executeRequest(IXmlWriter &out) const
-{
-    constexpr bool reset = true;
-    const ProxyUse target(proxyId);
-    if (IDebugGraphManager *graph = target.queryGraph())
-        graph->queryContext()->debugCounts(&out, 0, reset);
-}
-
-template <class Request> static Owned<DebugRequestBase> read(MemoryBuffer &in)
-{
-    return Owned<DebugRequestBase>(new Request(in));
-}
-
-static Owned<DebugRequestBase> readRequest(MemoryBuffer &in)
-{
-    switch (in.peek<byte>()) {
-    case DEBUGREQUEST_OUTPUTCHILDGRAPH:
-        return read<DebugRequestOutputChildGraph>(in);
-    case DEBUGREQUEST_OUTPUTLINKSFORCHILDGRAPH:
-        return read<DebugRequestOutputLinksForChildGraph>(in);
-    case DEBUGREQUEST_LOOKUPACTIVITYBYEDGEID:
-        return read<DebugRequestLookupActivityByEdgeId>(in);
-    case DEBUGREQUEST_PRINTEDGE:
-        return read<DebugRequestPrintEdge>(in);
-    case DEBUGREQUEST_SETBREAKPOINT:
-        return read<DebugRequestSetRemoveBreakpoint>(in);
-    case DEBUGREQUEST_SEARCHHISTORIES:
-        return read<DebugRequestSearchHistories>(in);
-    case DEBUGREQUEST_GETRESETGLOBALCOUNTS:
-        return read<DebugRequestGetResetGlobalCounts>(in);
     }
-    throwInternalError();
+    IDebugGraphManager *graph = target.queryGraph();
+    if (!graph)
+        return;
+    switch (type) {
+    case DEBUGREQUEST_OUTPUTCHILDGRAPH:
+        request.read(first);
+        return graph->outputChildGraph(&out, first);
+    case DEBUGREQUEST_OUTPUTLINKSFORCHILDGRAPH:
+        request.read(id);
+        return graph->outputLinksForChildGraph(&out, id);
+    case DEBUGREQUEST_LOOKUPACTIVITYBYEDGEID: {
+        request.read(id);
+        out.outputBeginNested("Result", true);
+        if (const Owned<IActivityDebugContext> edge{graph->lookupActivityByEdgeId(id)})
+            out.outputUInt(edge->queryProxyId(), 8, "@proxyId");
+        return out.outputEndNested("Result");
+    }
+    case DEBUGREQUEST_SETBREAKPOINT: {
+        Owned<IBreakpointInfo> breakpoint(new CBreakpointInfo(request));
+        request.read(flag);
+        return flag ? graph->queryContext()->removeBreakpoint(*breakpoint)
+                    : graph->queryContext()->addBreakpoint(breakpoint.detach());
+    }
+    case DEBUGREQUEST_SEARCHHISTORIES: {
+        const Owned<IRowMatcher> matcher(createRowMatcher(request));
+        request.read(flag);
+        return graph->searchHistories(&out, matcher.get(), flag);
+    }
+    case DEBUGREQUEST_GETRESETGLOBALCOUNTS:
+        constexpr bool reset = true;
+        graph->queryContext()->debugCounts(&out, 0, reset);
+    }
 }
 
 // ---- Answers ---------------------------------------------------------------------------------------------------
@@ -191,7 +154,7 @@ void doDebugRequest(const IQuirnQueryPacket &packet, const AgentContextLogger &l
             MemoryBuffer data;
             data.wrap(packet.getContextLength(), packet.queryContextData());
             CommonXmlWriter writer(0);
-            readRequest(data)->executeRequest(writer);
+            executeRequest(data, writer);
             answer = writer.str();
             givenAnswers.end(header, *answer);
         } catch (...) {

@@ -44,27 +44,26 @@ protected:
     {
     }
     /// If `output` is null, the answer is not wanted.
-    void sendProxyRequest(IXmlWriter *output, const DebugRequestBase &request) const;
-    Owned<IPropertyTree> askForTree(const DebugRequestBase &request) const;
+    void sendProxyRequest(IXmlWriter *output, const MemoryBuffer &request) const;
+    Owned<IPropertyTree> askForTree(const MemoryBuffer &request) const;
 
     const uint64_t proxyId;
     const unsigned channel;
     const ServerIdentifier agent; // the first of the agents that the debugged request chose; null within the process
 
 private:
-    Owned<IQuirnQueryPacket> createPacket(const DebugRequestBase &request) const;
+    Owned<IQuirnQueryPacket> createPacket(const MemoryBuffer &request) const;
     Owned<IMessageResult> waitForReply(const ReplyScope &replies, IQuirnQueryPacket &packet) const;
 
     const StringContextLogger logctx{"CProxyDebugContext"};
 };
 
-Owned<IQuirnQueryPacket> CProxyDebugContext::createPacket(const DebugRequestBase &request) const
+Owned<IQuirnQueryPacket> CProxyDebugContext::createPacket(const MemoryBuffer &request) const
 {
     QuirnPacketHeader header({.activityId = QUIRN_DEBUGREQUEST}, getNextRuid(), channel, 0);
     header.subChannels[0] = agent;
     MemoryBuffer packet(sizeof(header), &header);
-    packet.append(byte(LOGGING_FLAGSPRESENT)).append("PROXY");
-    request.serialize(packet);
+    packet.append(byte(LOGGING_FLAGSPRESENT)).append("PROXY").append(request.length(), request.toByteArray());
     return Owned<IQuirnQueryPacket>(createQuirnPacket(packet));
 }
 
@@ -85,7 +84,7 @@ Owned<IMessageResult> CProxyDebugContext::waitForReply(const ReplyScope &replies
     throwErrorf(errorDebugger, "Agent %s does not answer", agent.getText(name).text());
 }
 
-void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const DebugRequestBase &request) const
+void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const MemoryBuffer &request) const
 {
     constexpr memsize_t noLimit = 0;
     const quirnmem::RunMemory rowManager = quirnmem::createRowManager(noLimit, nullptr, logctx);
@@ -116,7 +115,7 @@ void CProxyDebugContext::sendProxyRequest(IXmlWriter *output, const DebugRequest
 }
 
 /// Returns null if the answer was empty.
-Owned<IPropertyTree> CProxyDebugContext::askForTree(const DebugRequestBase &request) const
+Owned<IPropertyTree> CProxyDebugContext::askForTree(const MemoryBuffer &request) const
 {
     CommonXmlWriter answer(0);
     answer.outputBeginNested("Answer", true);
@@ -139,7 +138,7 @@ public:
 
     void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows) override
     {
-        sendProxyRequest(out, DebugRequestPrintEdge(proxyId, startRow, numRows));
+        sendProxyRequest(out, makeDebugRequest(DEBUGREQUEST_PRINTEDGE, proxyId, startRow, numRows));
     }
     void setHistoryCapacity(unsigned) override
     {
@@ -174,25 +173,19 @@ public:
 
     bool linkIfAlive() const override { return isAliveAndLink(); }
     IActivityDebugContext *lookupActivityByEdgeId(const char *edgeId) override;
-    void setBreakpoint(IBreakpointInfo &bp) override
-    {
-        sendProxyRequest(nullptr, DebugRequestSetRemoveBreakpoint(proxyId, bp, false));
-    }
-    void removeBreakpoint(IBreakpointInfo &bp) override
-    {
-        sendProxyRequest(nullptr, DebugRequestSetRemoveBreakpoint(proxyId, bp, true));
-    }
+    void setBreakpoint(IBreakpointInfo &bp) override { send(nullptr, DEBUGREQUEST_SETBREAKPOINT, bp, false); }
+    void removeBreakpoint(IBreakpointInfo &bp) override { send(nullptr, DEBUGREQUEST_SETBREAKPOINT, bp, true); }
     void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows) override
     {
-        sendProxyRequest(out, DebugRequestSearchHistories(proxyId, matcher, fullRows));
+        send(out, DEBUGREQUEST_SEARCHHISTORIES, *matcher, fullRows);
     }
     void outputChildGraph(IXmlWriter *out, unsigned sequence) override
     {
-        sendProxyRequest(out, DebugRequestOutputChildGraph(proxyId, sequence));
+        sendProxyRequest(out, makeDebugRequest(DEBUGREQUEST_OUTPUTCHILDGRAPH, proxyId, sequence));
     }
     void outputLinksForChildGraph(IXmlWriter *out, const char *parentId) override
     {
-        sendProxyRequest(out, DebugRequestOutputLinksForChildGraph(proxyId, parentId));
+        sendProxyRequest(out, makeDebugRequest(DEBUGREQUEST_OUTPUTLINKSFORCHILDGRAPH, proxyId, parentId));
     }
     void mergeRemoteCounts(IDebuggableContext *into) const override;
     uint64_t queryProxyId() override { return proxyId; }
@@ -215,6 +208,12 @@ public:
     void noteAgentGraph(IDebugGraphManager *) override { throwInternalError(); }
 
 private:
+    template <class Object> void send(IXmlWriter *out, DebugRequestType type, Object &object, bool flag) const
+    {
+        MemoryBuffer request = makeDebugRequest(type, proxyId);
+        object.serialize(request);
+        sendProxyRequest(out, request.append(flag));
+    }
     bool isOnChannel(const char *edgeId) const;
 
     const unsigned id;
@@ -238,7 +237,8 @@ IActivityDebugContext *CProxyDebugGraphManager::lookupActivityByEdgeId(const cha
         if (IActivityDebugContext *known = edges.getValue(edgeId))
             return linked(known);
     }
-    const Owned<IPropertyTree> answer = askForTree(DebugRequestLookupActivityByEdgeId(proxyId, edgeId));
+    const Owned<IPropertyTree> answer =
+        askForTree(makeDebugRequest(DEBUGREQUEST_LOOKUPACTIVITYBYEDGEID, proxyId, edgeId));
     const IPropertyTree *result = answer->queryChildNamed("Result");
     const auto id = uint64_t(result ? result->readInt64("@proxyId") : 0);
     if (!id)
@@ -251,7 +251,7 @@ IActivityDebugContext *CProxyDebugGraphManager::lookupActivityByEdgeId(const cha
 
 void CProxyDebugGraphManager::mergeRemoteCounts(IDebuggableContext *into) const
 {
-    const Owned<IPropertyTree> answer = askForTree(DebugRequestGetResetGlobalCounts(proxyId));
+    const Owned<IPropertyTree> answer = askForTree(makeDebugRequest(DEBUGREQUEST_GETRESETGLOBALCOUNTS, proxyId));
     for (const IPropertyTree &edge : eachMatch(*answer, "edge")) {
         const Owned<IGlobalEdgeRecord> record(into->getEdgeRecord(edge.queryAttribute("@edgeId")));
         record->incrementCount(edge.readInt("@count"), into->querySequence());

@@ -367,9 +367,8 @@ void CQuirnLazyFileIO::closeCopy()
         }
     } catch (IException *e) {
         Owned<IException> failure(e);
-        StringBuffer text;
         if (doTrace(traceQuirnFiles))
-            DBGLOG("setFailure ignoring exception %s from IFileIO close", e->errorMessage(text).text());
+            DBGLOG("setFailure ignoring exception %s from IFileIO close", messageOf(*e).c_str());
     }
 }
 
@@ -404,10 +403,9 @@ size32_t CQuirnLazyFileIO::read(offset_t pos, size32_t len, void *data)
             return got;
         } catch (IException *e) {
             Owned<IException> failure(e);
-            StringBuffer text;
             if (!hasFault) // otherwise, it is known
                 logOperatorError("Failed to read length %u offset %llx file %s [%s]", len, (unsigned long long)pos,
-                                 name, e->errorMessage(text).text());
+                                 name, messageOf(*e).c_str());
         }
         leaveSource(*copy);
         if (attempt < maxAttempts)

@@ -67,7 +67,7 @@ void QuirnProtocolMsgContext::initQuery(StringBuffer &target, const char *name)
     query.take(globalPackageSetManager->getQueryUse(name, target));
     otherVersion.clear();
     givenUp.clear();
-    timesLeftAlone = 0;
+    faultyBefore = faultyCopiesFound;
     querySetName = target;
     if (const IQueryFactory *found = queryQueryFactory()) {
         found->checkSuspended();
@@ -88,32 +88,19 @@ bool QuirnProtocolMsgContext::findOtherVersion()
     return hasOtherVersion();
 }
 
-void QuirnProtocolMsgContext::noteFailedRun(unsigned faultyBefore)
+bool QuirnProtocolMsgContext::beginAnew(const IException &failure, unsigned runs)
 {
-    constexpr unsigned oftenEnough = 20; // for all files that a query may read
-    if (faultyCopiesFound == faultyBefore || otherVersion || timesLeftAlone == oftenEnough ||
-        query->object->changesAnything())
-        return;
-    try {
-        throw;
-    } catch (const IException *e) { // still owned by the caller
-        leavesCopyAlone = mayPass(*e);
-    } catch (...) {
-    }
-}
-
-bool QuirnProtocolMsgContext::beginAnew()
-{
-    if (std::exchange(leavesCopyAlone, false)) {
-        ++timesLeftAlone;
-        logOpenly(logctx, "The request starts over without the faulty copies of %s", queryName.text());
+    if (otherVersion) { // members of an array never have one, because they share the version
+        logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.text());
+        givenUp = std::move(query);
+        query = std::move(otherVersion);
         return true;
     }
-    if (!otherVersion)
+    constexpr unsigned oftenEnough = 20; // for all files that a query may read
+    if (runs > std::min(faultyCopiesFound - faultyBefore, oftenEnough) || query->object->changesAnything() ||
+        !mayPass(failure))
         return false;
-    logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.text());
-    givenUp = std::move(query);
-    query = std::move(otherVersion);
+    logOpenly(logctx, "The request starts over without the faulty copies of %s", queryName.text());
     return true;
 }
 

@@ -44,11 +44,7 @@ public:
     /// Only call it in a handler of a run's failure. If agents lack the version that this node serves, the real reason
     /// is that this node could not load a later one, and the client gets that reason.
     [[noreturn]] void rethrowWithCause() const;
-    /// Call this in a handler of a run's failure if the request can start over. It does if a copy on this machine has
-    /// proved to be faulty since the run began, because the next run leaves that copy alone. `faultyBefore` is the
-    /// value that `faultyCopiesFound` had then.
-    void noteFailedRun(unsigned faultyBefore);
-    bool beginAnew() override;
+    bool beginAnew(const IException &failure, unsigned runs) override;
     void noteQueryActive() override;
     void noteReading(uint64_t ns) override;
     void mergeMemberStats() override;
@@ -91,8 +87,7 @@ private:
     Owned<QueryUse> query;                   // null before initQuery
     Owned<QueryUse> otherVersion, givenUp;   // the version with which to start over, and the version of the first
                                              // run
-    bool leavesCopyAlone = false;            // starts over with the same version
-    unsigned timesLeftAlone = 0;             // how often it has done so
+    unsigned faultyBefore = 0;               // how many copies had proved to be faulty when the request came
     StringBuffer querySetName, queryName;
     std::string uid{"-"};
     bool ensureGlobalIdExists = false;

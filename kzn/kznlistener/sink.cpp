@@ -184,10 +184,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
-    // Nothing of such a reply is sent or final before its end.
-    const bool canStartOver = !(flags & (ProtocolFlag_Native | ProtocolFlag_Member));
-    const unsigned faultyBefore = faultyCopiesFound.load(std::memory_order_acquire);
-    if (canStartOver)
+    if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     bool isCounted = false;
     try {
@@ -205,8 +202,6 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
-        if (canStartOver)
-            context.noteFailedRun(faultyBefore);
         context.rethrowWithCause();
     }
     run->done(false);

@@ -162,9 +162,9 @@ void addAccessRule(const IPropertyTree &element, IZorvProtocolMsgSink &sink)
                        rule.errorCode);
     } catch (IException *e) {
         Owned<IException> cause(e);
-        StringBuffer xml, reason;
+        StringBuffer xml;
         throwErrorf(MSGAUD_operator, errorInvalidRule, "Error in access statement %s: %s",
-                    toXML(&element, xml, 0, ptw_oneLine).text(), e->errorMessage(reason).text());
+                    toXML(&element, xml, 0, ptw_oneLine).text(), messageOf(*e).c_str());
     }
 }
 

@@ -59,68 +59,43 @@ void QuirnQueryStats::resetAverage()
 
 namespace {
 
-class INamedMetric : public IInterface
+struct NamedMetric final : CInterface
 {
-public:
-    virtual int64_t getValue() const = 0;
-    virtual void resetValue() {} ///< only metrics that add up over time need this
-};
+    NamedMetric(std::function<int64_t()> getValue, std::function<void()> reset)
+        : getValue(std::move(getValue)), reset(std::move(reset))
+    {
+    }
 
-/// A metric that calls a function for its value: a counter of the engine or of a library, or a value that is computed
-/// on demand.
-class FunctionMetric final : public CInterfaceOf<INamedMetric>
-{
-public:
-    explicit FunctionMetric(std::function<int64_t()> accessor) : accessor(std::move(accessor)) {}
-    int64_t getValue() const override { return accessor(); }
-
-private:
-    const std::function<int64_t()> accessor;
-};
-
-class UserMetric final : public CInterfaceOf<INamedMetric>
-{
-public:
-    UserMetric(const char *name, const char *regex) : metric(createUserMetric(name, regex)) {}
-    int64_t getValue() const override { return metric->getValue(); }
-    void resetValue() override { metric->reset(); }
-
-private:
-    const Owned<IUserMetric> metric;
-};
-
-class AverageTimeMetric final : public CInterfaceOf<INamedMetric>
-{
-public:
-    explicit AverageTimeMetric(QuirnQueryStats &stats) : stats(stats) {}
-    int64_t getValue() const override { return int64_t(stats.averageMs()); }
-    void resetValue() override { stats.resetAverage(); }
-
-private:
-    QuirnQueryStats &stats;
+    const std::function<int64_t()> getValue; // of a counter, or computed on demand
+    const std::function<void()> reset;       // only metrics that add up over time need it
 };
 
 class CQuirnMetricsManager final : public CInterfaceOf<IQuirnMetricsManager>
 {
 public:
     CQuirnMetricsManager();
-    void addUserMetric(const char *name, const char *regex) override { addMetric(name, new UserMetric(name, regex)); }
+    void addUserMetric(const char *name, const char *regex) override
+    {
+        const Linked<IUserMetric> metric(Owned<IUserMetric>(createUserMetric(name, regex)).get());
+        addMetric(
+            name, [metric] { return int64_t(metric->getValue()); }, [metric] { metric->reset(); });
+    }
     StringBuffer &getMetrics(StringBuffer &xml) override;
     void resetMetrics() override
     {
-        metricMap.forEach([](const char *, INamedMetric *metric) { metric->resetValue(); });
+        metricMap.forEach([](const char *, NamedMetric *metric) { metric->reset(); });
     }
     int64_t getValue(const char *name) override
     {
-        INamedMetric *metric = metricMap.getValue(name);
+        NamedMetric *metric = metricMap.getValue(name);
         return metric ? metric->getValue() : 0;
     }
 
 private:
-    void addMetric(const char *name, INamedMetric *taken) { metricMap.takeValue(name, taken); }
-    void addMetric(const char *name, std::function<int64_t()> accessor)
+    void addMetric(
+        const char *name, std::function<int64_t()> getValue, std::function<void()> reset = [] {})
     {
-        addMetric(name, new FunctionMetric(std::move(accessor)));
+        metricMap.takeValue(name, new NamedMetric(std::move(getValue), std::move(reset)));
     }
     template <class T> void addMetric(const char *name, const std::atomic<T> &counter)
     {
@@ -129,7 +104,7 @@ private:
     void addQueryStats(const char *prefix, QuirnQueryStats &stats);
 
     /// Only start-up and control commands change it, and only one of those commands runs at a time.
-    MapStringToMyClass<INamedMetric> metricMap;
+    MapStringToMyClass<NamedMetric> metricMap;
 };
 
 CQuirnMetricsManager::CQuirnMetricsManager()
@@ -167,13 +142,15 @@ void CQuirnMetricsManager::addQueryStats(const char *prefix, QuirnQueryStats &st
     add("QueryActive", &QuirnQueryStats::active);
     add("QueryMaxTime", &QuirnQueryStats::maxMs);
     add("QueryMinTime", &QuirnQueryStats::minMs);
-    addMetric(name("QueryAverageTime").c_str(), new AverageTimeMetric(stats));
+    addMetric(
+        name("QueryAverageTime").c_str(), [&stats] { return int64_t(stats.averageMs()); },
+        [&stats] { stats.resetAverage(); });
 }
 
 StringBuffer &CQuirnMetricsManager::getMetrics(StringBuffer &xml)
 {
     xml.append("<Metrics>\n");
-    metricMap.forEach([&xml](const char *name, INamedMetric *metric) {
+    metricMap.forEach([&xml](const char *name, NamedMetric *metric) {
         xml.append(" <Metric name=\"");
         encodeXML(name, xml); // an operator has chosen the name
         xml.append("\" value=\"").append(metric->getValue()).append("\"/>\n");

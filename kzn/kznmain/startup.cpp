@@ -78,8 +78,7 @@ template <class Stage> bool guarded(Stage stage)
         return true;
     } catch (...) {
         const Owned<IException> failure(takeCaught());
-        StringBuffer text;
-        reportFailure(failure->errorCode(), failure->errorMessage(text).text());
+        reportFailure(failure->errorCode(), messageOf(*failure).c_str());
     }
     return false;
 }

@@ -309,9 +309,8 @@ IQuirnPilkHelper *connectToPilk(unsigned waitToConnect)
 
 void addWuException(IConstWorkUnit *workUnit, IException *e)
 {
-    StringBuffer message;
-    e->errorMessage(message);
-    logOperatorError("%d - %s", e->errorCode(), message.text());
+    const std::string message = messageOf(*e);
+    logOperatorError("%d - %s", e->errorCode(), message.c_str());
     Owned<IWorkUnit> wu(workUnit->lock());
-    addExceptionToWorkunit(wu.get(), SeverityError, "Quirn", e->errorCode(), message.text(), nullptr, 0, 0, 0);
+    addExceptionToWorkunit(wu.get(), SeverityError, "Quirn", e->errorCode(), message.c_str(), nullptr, 0, 0, 0);
 }

@@ -60,6 +60,8 @@ template <class I> class ActivityFactoryOf : public I, public CActivityFactory
 public:
     COUNT_THROUGH(CInterface)
 
+    using Interface = I;
+
     void addChildQuery(unsigned childId, ActivityArray *taken) override
     {
         childQueries.append(taken);
@@ -90,3 +92,11 @@ public:
 protected:
     using CActivityFactory::CActivityFactory;
 };
+
+/// Creates a factory that only needs the node. The lists of activities name such a function for each activity:
+///
+///     AgentActivityCreator *const createQuirnFetchActivityFactory = createFactory<CQuirnFetchActivityFactory>;
+template <class Factory> typename Factory::Interface *createFactory(const ActivityNode &node)
+{
+    return new Factory(node);
+}

@@ -53,33 +53,7 @@ public:
 };
 
 /// The child graphs of a run, by the ids of their queries. Most runs have few.
-class ChildGraphs
-{
-public:
-    void setValue(unsigned id, IActivityGraph *linked)
-    {
-        for (Entry &known : entries)
-            if (known.id == id)
-                return known.graph.set(linked);
-        entries.push_back({id, Linked<IActivityGraph>(linked)});
-    }
-    IActivityGraph *getValue(unsigned id) const // borrowed, or null
-    {
-        for (const Entry &known : entries)
-            if (known.id == id)
-                return known.graph.get();
-        return nullptr;
-    }
-    void clear() { std::vector<Entry>().swap(entries); }
-
-private:
-    struct Entry
-    {
-        unsigned id;
-        Linked<IActivityGraph> graph;
-    };
-    std::vector<Entry> entries;
-};
+using ChildGraphs = MapToMyClass<unsigned, IActivityGraph>;
 
 /// The interface of a graph for loops and library calls, which use it from one thread at a time.
 class IQuirnServerChildGraph : public IInterface

@@ -29,8 +29,16 @@ public:
         REQUIRE(idx == 0);
         return this;
     }
-    virtual IEngineRowStream *queryConcreteOutputStream(unsigned idx) = 0;
-    virtual IStrandJunction *queryConcreteOutputJunction(unsigned idx) const = 0;
+    virtual IEngineRowStream *queryConcreteOutputStream(unsigned idx)
+    {
+        REQUIRE(idx == 0);
+        return dynamic_cast<IEngineRowStream *>(this);
+    }
+    virtual IStrandJunction *queryConcreteOutputJunction(unsigned idx) const
+    {
+        REQUIRE(idx == 0);
+        return nullptr;
+    }
     virtual IQuirnServerActivity *queryActivity() = 0;
     virtual IIndexReadActivityInfo *queryIndexReadActivity() = 0;
 

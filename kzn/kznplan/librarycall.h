@@ -11,7 +11,6 @@ constexpr const char *libraryGraphName = "graph1";
 struct LibraryCallFactoryExtra
 {
     UnsignedArray outputs; // the library's outputs that are read, in the order of the call's outputs
-    unsigned graphid = 0;
     StringAttr libraryName;
     StringAttr embeddedGraphName;
     unsigned interfaceHash = 0;

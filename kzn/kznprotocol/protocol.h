@@ -74,9 +74,10 @@ public:
                                                ///< their query
     virtual int getQueryPriority() = 0;        ///< -2 before the query is found
     virtual const IQuirnContextLogger &queryLogContext() = 0;
-    /// Call this after a failed run. Returns true if its agents lacked that version of the query, and the next run will
-    /// use another version.
-    virtual bool beginAnew() { return false; }
+    /// Call this after a failed run of a request, or of a member of an array. `runs` is how many there were. Returns
+    /// true if the next run can do better: it leaves the copies of files alone that have proved to be faulty, or uses
+    /// the version of the query that all nodes have.
+    virtual bool beginAnew(const IException &, unsigned /*runs*/) { return false; }
     virtual bool checkSetBlind(bool blind) = 0; ///< returns whether the request or the node's rules ask for a blind
                                                 ///< run
     virtual void verifyAllowDebug() = 0;

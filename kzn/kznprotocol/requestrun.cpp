@@ -497,6 +497,13 @@ void RequestRun::readLogOptions()
     msgctx.setTraceLevel(unsigned(queryPT->readInt("@traceLevel", int(logctx.queryTraceLevel()))));
 }
 
+/// Gives the tree the name of the query, because the reply repeats it.
+void RequestRun::renameTree()
+{
+    if (strcmp(queryPT->queryName(), request.name.text()) != 0)
+        queryPT->rename(request.name.text());
+}
+
 /// Runs the query, or the members of an array, each with its own response.
 void RequestRun::runMembers(PTreeReaderOptions readFlags)
 {
@@ -507,8 +514,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         splitRequest(*queryPT, request.name.text(), members);
     } else {
         readLogOptions();
-        if (strcmp(queryPT->queryName(), request.name.text()) != 0)
-            queryPT->rename(request.name.text());
+        renameTree();
     }
     requestArraySize = request.isRequestArray ? members.length() : 1;
     if (source.http.readParameter(".trim", true))
@@ -520,30 +526,30 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     std::unique_ptr<MemberTurns> turns; // only if the answers have no numbers
     if (areSeveral && wantsResultAlone(source.http))
         turns = std::make_unique<MemberTurns>();
-    bool beginsAnew = false; // only if there is a single member
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
         const MemberTurns::Run turn(turns.get(), index); // first, because all later members wait for its end
-        const Owned<IPropertyTree> member = request.isRequestArray
-                                                ? createMember(*queryPT, request.name.text(), members, index)
-                                                : Owned<IPropertyTree>(queryPT.getLink());
-        const IPropertyTree &sent = request.isRequestArray ? *members.item(index) : *queryPT;
-        if (!runMember(*member, sent, index, readFlags, turns.get()))
-            beginsAnew = true;
+        unsigned runs = 1;
+        if (request.isRequestArray) {
+            while (!runMember(*createMember(*queryPT, request.name.text(), members, index), *members.item(index), index,
+                              runs, readFlags, turns.get()))
+                ++runs;
+            return;
+        }
+        while (!runMember(*queryPT, *queryPT, index, runs, readFlags, nullptr)) {
+            ++runs;
+            queryPT.clear(); // the run has changed it
+            buildTree(readFlags);
+            sanitizedText.set(queryPT.get(), isBlind);
+            renameTree();
+        }
     });
-    if (beginsAnew) {
-        members.clear();
-        queryPT.clear(); // the run has changed it
-        buildTree(readFlags);
-        sanitizedText.set(queryPT.get(), isBlind);
-        return runMembers(readFlags);
-    }
     if (areSeveral)
         msgctx.mergeMemberStats();
 }
 
-/// If a member fails, its response has the error, and the others continue. Returns false if the request has to begin
-/// anew. `sent` is the member without what it shares with all others.
-bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index,
+/// If a member fails, its response has the error, and the others continue. Returns false if the member has to begin
+/// anew. `sent` is the member without what it shares with all others. `runs` counts this run, too.
+bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, unsigned runs,
                            PTreeReaderOptions readFlags, MemberTurns *turns)
 {
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
@@ -567,7 +573,7 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
     }
     if (!failure)
         return true;
-    if (requestArraySize == 1 && msgctx.beginAnew()) // members of an array run side by side
+    if (msgctx.beginAnew(*failure, runs))
         return false;
     SanitizedText text;
     text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share

@@ -91,8 +91,9 @@ private:
     void readLogOptions();
     void readNativeOptions();
     void runMembers(PTreeReaderOptions readFlags);
-    bool runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, PTreeReaderOptions readFlags,
-                   MemberTurns *turns);
+    void renameTree();
+    bool runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, unsigned runs,
+                   PTreeReaderOptions readFlags, MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
     void answerCaught();
     const char *statusOf(const IException &e) const; // for HTTP

@@ -116,13 +116,14 @@ void ProtocolSocketListener::serveClients()
                                 : hasWaitingClients() ? roomEveryMs
                                                       : WAIT_FOREVER;
     bool wantsToConnect = idle->wait(patienceMs, ready);
-    size_t mostNew = 1; // as many as others were served, because each of these may have taken long
-    for (; !ready.empty(); ++mostNew) {
+    size_t numServed = 0;
+    for (; !ready.empty(); ++numServed) {
         std::unique_ptr<ClientSession> session = std::move(ready.front());
         ready.pop_front();
         serve(std::move(session));
     }
-    while (wantsToConnect && mostNew--)
+    // Serving them may have taken long, so that many new clients may be waiting.
+    for (size_t numNew = 0; wantsToConnect && numNew <= numServed; ++numNew)
         wantsToConnect = acceptNext();
     if (hasWaitingClients())
         serveNextWaiting();

@@ -251,10 +251,9 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 void CQueryFactory::suspend(const IException *reason)
 {
     queryReloadQueue().noteFailure();
-    StringBuffer message;
-    reason->errorMessage(message);
-    setLoadFailed(message.text());
-    const std::string text = std::string("Query ") + id.get() + " suspended: " + message.text();
+    const std::string message = messageOf(*reason);
+    setLoadFailed(message.c_str());
+    const std::string text = std::string("Query ") + id.get() + " suspended: " + message;
     if (!isOnlyChecked() && isDueAgain(text.c_str()))
         logOperatorError("%s", text.c_str());
 }

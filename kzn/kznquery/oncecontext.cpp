@@ -82,8 +82,7 @@ public:
         LockScope block(lock);
         if (!failure)
             return {"the values that its runs share are being computed"};
-        StringBuffer text;
-        return {failure->errorMessage(text).text(), true, begun == ended};
+        return {messageOf(*failure), true, begun == ended};
     }
 
 private:

@@ -66,7 +66,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDummyActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerDummyActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerDummyActivityFactory = createFactory<CQuirnServerDummyActivityFactory>;

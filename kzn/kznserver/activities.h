@@ -125,10 +125,10 @@
     ACTIVITY(createQuirnServerExternalActivityFactory, VAKexternalsource, VAKexternalsink, VAKexternalprocess)
 // clang-format on
 
-#define DECLARE_ACTIVITY(create, ...) ServerActivityCreator create;
+#define DECLARE_ACTIVITY(create, ...) extern ServerActivityCreator *const create;
 SERVER_ACTIVITIES(DECLARE_ACTIVITY)
 #undef DECLARE_ACTIVITY
 
 /// Creates the factory that takes the place of every node of a suspended query. It looks for the node's files and
 /// creates no activity.
-ServerActivityCreator createQuirnServerDummyActivityFactory;
+extern ServerActivityCreator *const createQuirnServerDummyActivityFactory;

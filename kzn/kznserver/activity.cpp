@@ -6,7 +6,6 @@
 #include "kzn/kznfile/resolvedfile.h"
 #include "kzn/kznplan/silenthelper.h"
 #include "kzn/kznserver/groups.h"
-#include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/sinkusers.h"
 #include "platform/core/process.h"
 #include "platform/core/stack.h"
@@ -14,6 +13,7 @@
 #include "platform/observe/keepgoing.h"
 #include "platform/runtime/kinds.h"
 #include "platform/streams/rowbatch.h"
+#include "platform/threads/parallel.h"
 #include "platform/threads/semaphore.h"
 
 #include <cstdio>
@@ -407,12 +407,6 @@ bool CQuirnServerActivity::isInputOrdered(bool consumerOrdered, unsigned idx) co
     return source && hasGroups(*source);
 }
 
-IEngineRowStream *CQuirnServerActivity::queryConcreteOutputStream(unsigned whichInput)
-{
-    REQUIRE(whichInput == 0);
-    return this;
-}
-
 IStrandJunction *CQuirnServerActivity::queryConcreteOutputJunction(unsigned idx) const
 {
     REQUIRE(idx == 0);
@@ -455,7 +449,7 @@ void CQuirnServerActivity::executeDependencies(unsigned parentExtractSize, const
     for (IQuirnServerActivity *activity : urgent)
         activity->execute(parentExtractSize, parentExtract);
     if (unsigned num = parallel.length())
-        CParallelActivityExecutor(parallel, parentExtractSize, parentExtract).For(num, num);
+        inParallel(num, num, [&](unsigned i) { parallel.item(i)->execute(parentExtractSize, parentExtract); });
     for (IQuirnServerActivity *activity : sequential)
         activity->execute(parentExtractSize, parentExtract);
 

@@ -104,7 +104,6 @@ public:
 
     // IFinalQuirnInput and IEngineRowStream
     IOutputMetaData *queryOutputMeta() const override { return meta; }
-    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
     IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
     IQuirnServerActivity *queryActivity() override { return this; }
     IIndexReadActivityInfo *queryIndexReadActivity() override;

@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "platform/debugger/debugger.h"
 #include "platform/observe/keepgoing.h"
+#include "platform/threads/parallel.h"
 #include "platform/threads/semaphore.h"
 
 // ---- Cheap sinks, one after another ------------------------------------------------------------------------------
@@ -182,31 +183,21 @@ void CActivityGraph::doExecute(unsigned parentExtractSize, const byte *parentExt
     ctx.throwPendingException();
 }
 
+void CActivityGraph::executeSink(IQuirnServerActivity &sink, unsigned parentExtractSize, const byte *parentExtract)
+{
+    try {
+        sink.execute(parentExtractSize, parentExtract);
+    } catch (...) {
+        Owned<IException> failure(takeCaught());
+        noteException(failure.get());
+        throw failure.detach();
+    }
+}
+
 void CActivityGraph::runParallel(unsigned parentExtractSize, const byte *parentExtract)
 {
-    class SinkExecutor : public CParallelActivityExecutor
-    {
-    public:
-        SinkExecutor(CActivityGraph &graph, unsigned parentExtractSize, const byte *parentExtract)
-            : CParallelActivityExecutor(graph.sinks, parentExtractSize, parentExtract), graph(graph)
-        {
-        }
-        void Do(unsigned i) override
-        {
-            try {
-                CParallelActivityExecutor::Do(i);
-            } catch (...) {
-                Owned<IException> failure(takeCaught());
-                graph.noteException(failure.get());
-                throw failure.detach();
-            }
-        }
-
-    private:
-        CActivityGraph &graph;
-    };
-    unsigned num = sinks.length();
-    SinkExecutor(*this, parentExtractSize, parentExtract).For(num, num);
+    const unsigned num = sinks.length();
+    inParallel(num, num, [&](unsigned i) { executeSink(*sinks.item(i), parentExtractSize, parentExtract); });
 }
 
 /// Runs the last sink on the calling thread, and each other sink on a thread of its own. All threads are joined before
@@ -240,17 +231,6 @@ void CActivityGraph::runPersistent(unsigned parentExtractSize, const byte *paren
     if (foreign)
         std::rethrow_exception(foreign);
     checkAbort();
-}
-
-void CActivityGraph::SinkThread::threadmain()
-{
-    try {
-        sink.execute(parentExtractSize, parentExtract);
-    } catch (...) {
-        Owned<IException> failure(takeCaught());
-        parent.noteException(failure.get());
-        throw failure.detach();
-    }
 }
 
 void CActivityGraph::abort()

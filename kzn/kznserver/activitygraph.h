@@ -2,8 +2,8 @@
 
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/probe.h"
+#include "kzn/kznplan/serveractivity.h"
 #include "kzn/kznserver/graphcontext.h"
-#include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/placeholders.h"
 #include "platform/threads/thread.h"
 
@@ -120,6 +120,8 @@ protected:
     void doExecute(unsigned parentExtractSize, const byte *parentExtract);
     void findOutput(unsigned outputId);
     bool listRestarted(IQuirnServerActivity &activity);
+    /// Also notes a failure, which ends the other sinks.
+    void executeSink(IQuirnServerActivity &sink, unsigned parentExtractSize, const byte *parentExtract);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
 
@@ -137,8 +139,8 @@ protected:
     class SinkThread : public CInterface, public IThreaded
     {
     public:
-        SinkThread(IActivityGraph &parent, IQuirnServerActivity &sink) : parent(parent), sink(sink) {}
-        void threadmain() override;
+        SinkThread(CActivityGraph &parent, IQuirnServerActivity &sink) : parent(parent), sink(sink) {}
+        void threadmain() override { parent.executeSink(sink, parentExtractSize, parentExtract); }
         void start(unsigned size, const byte *extract)
         {
             parentExtractSize = size;
@@ -148,7 +150,7 @@ protected:
         void join() { thread.join(); } // throws if the run has failed
 
     private:
-        IActivityGraph &parent;
+        CActivityGraph &parent;
         IQuirnServerActivity &sink;
         const byte *parentExtract = nullptr;
         unsigned parentExtractSize = 0;

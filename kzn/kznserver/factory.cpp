@@ -26,7 +26,6 @@ CQuirnServerActivityFactory::CQuirnServerActivityFactory(const ActivityNode &nod
     const IPropertyTree &tree = node.tree;
     const QueryOptions &options = node.queryFactory.queryOptions();
 
-    optParallel = unsigned(tree.readInt("att[@name='parallel']/@value"));
     optUnordered = !tree.readBool("att[@name='ordered']/@value", true);
     heapFlags = unsigned(tree.readInt("hint[@name='heapflags']/@value", int(options.heapFlags)));
     const char *mode = tree.queryText("hint[@name='sinkmode']/@value");

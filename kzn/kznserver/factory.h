@@ -91,7 +91,6 @@ protected:
     static constexpr unsigned anyNumber = 0x10000;
     unsigned mostInputs = 1; // constructors set it to 2 or anyNumber
     unsigned dependentCount = 0;
-    unsigned optParallel;
     bool optStableInput = true; // the order of the input is always kept; kinds that run in strands clear this
     bool optUnstableInput = false;
     bool optUnordered;
@@ -125,10 +124,8 @@ private:
 
 /// The complete factory of a kind whose activity needs only its factory:
 ///
-///     IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
-///     {
-///         return new SimpleServerFactory<CQuirnServerSortActivity>(node, sortStatistics);
-///     }
+///     ServerActivityCreator *const createQuirnServerTraceActivityFactory =
+///         createFactory<SimpleServerFactory<CQuirnServerTraceActivity>>;
 template <class Activity, class Base = CQuirnServerActivityFactory> class SimpleServerFactory : public Base
 {
 public:

@@ -4,18 +4,6 @@
 
 // ---- Nothing to start --------------------------------------------------------------------------------------------
 
-IEngineRowStream *CPseudoQuirnInput::queryConcreteOutputStream(unsigned whichInput)
-{
-    REQUIRE(whichInput == 0);
-    return this;
-}
-
-IStrandJunction *CPseudoQuirnInput::queryConcreteOutputJunction(unsigned idx) const
-{
-    REQUIRE(idx == 0);
-    return nullptr;
-}
-
 IStrandJunction *CPseudoQuirnInput::getOutputStreams(IQuirnAgentContext *, unsigned idx,
                                                      UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *,
                                                      bool, IOrderedCallbackCollection *)

@@ -18,8 +18,6 @@ public:
     void start(unsigned, const byte *, bool) override {}
     void reset() override {}
     uint64_t queryTotalCycles() const override { return 0; }
-    IEngineRowStream *queryConcreteOutputStream(unsigned whichInput) override;
-    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
                                       const StrandOptions *consumerOptions, bool consumerOrdered,
                                       IOrderedCallbackCollection *orderedCallbacks) override;

@@ -11,24 +11,18 @@ static bool shouldStartSequentially(const IQuirnServerActivityFactory *factory, 
 
 // ---- Starting several inputs -------------------------------------------------------------------------------------
 
-constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
-               isUrgent = QuirnSourceCharacteristics::urgentStart;
-
-/// Returns whether the inputs of the activity can start one after another without a loss of time.
-static bool areInputsQuick(const CQuirnServerActivity &activity)
+/// Starts first the urgent inputs, then all slow ones in parallel, then the rest, unless they have to start in their
+/// order. Null entries are skipped.
+static void startAll(const UnownedArrayOf<IFinalQuirnInput> &inputs, bool inOrder, unsigned parentExtractSize,
+                     const byte *parentExtract, bool paused)
 {
-    return !hasAny(activity.getSourceCharacteristics(), isSlow | isUrgent);
-}
-
-/// Starts first the urgent inputs, then all slow ones in parallel, then the rest. Null entries are skipped.
-static void startInputsByCharacteristics(const UnownedArrayOf<IFinalQuirnInput> &inputs, unsigned parentExtractSize,
-                                         const byte *parentExtract, bool paused)
-{
+    constexpr auto isSlow = QuirnSourceCharacteristics::slowDependencies,
+                   isUrgent = QuirnSourceCharacteristics::urgentStart;
     UnownedArrayOf<IFinalQuirnInput> urgent, slow, simple;
     for (IFinalQuirnInput *input : inputs) {
         if (!input)
             continue;
-        const QuirnSourceCharacteristics kind = input->getSourceCharacteristics();
+        const auto kind = inOrder ? QuirnSourceCharacteristics::none : input->getSourceCharacteristics();
         (hasAny(kind, isSlow) ? slow : hasAny(kind, isUrgent) ? urgent : simple).append(input);
     }
     const auto start = [&](IFinalQuirnInput *input) { input->start(parentExtractSize, parentExtract, paused); };
@@ -76,16 +70,10 @@ IStrandJunction *CQuirnServerTwoInputActivity::getOutputStreams(IQuirnAgentConte
 
 void CQuirnServerTwoInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    if (startInputsSequentially || areInputsQuick(*this)) {
-        for (IFinalQuirnInput *each : {input, input1})
-            if (each)
-                each->start(parentExtractSize, parentExtract, paused);
-    } else {
-        UnownedArrayOf<IFinalQuirnInput> inputs;
-        inputs.append(input);
-        inputs.append(input1);
-        startInputsByCharacteristics(inputs, parentExtractSize, parentExtract, paused);
-    }
+    UnownedArrayOf<IFinalQuirnInput> inputs;
+    inputs.append(input);
+    inputs.append(input1);
+    startAll(inputs, startInputsSequentially, parentExtractSize, parentExtract, paused);
     startJunction(junction.get());
     startJunction(junction1.get());
 }
@@ -181,16 +169,10 @@ CQuirnServerMultiInputActivity::CQuirnServerMultiInputActivity(IQuirnAgentContex
 
 void CQuirnServerMultiInputActivity::startInputs(unsigned parentExtractSize, const byte *parentExtract, bool paused)
 {
-    if (startInputsSequentially || areInputsQuick(*this)) {
-        for (const Input &each : inputs)
-            if (each.input)
-                each.input->start(parentExtractSize, parentExtract, paused);
-    } else {
-        UnownedArrayOf<IFinalQuirnInput> all;
-        for (const Input &each : inputs)
-            all.append(each.input);
-        startInputsByCharacteristics(all, parentExtractSize, parentExtract, paused);
-    }
+    UnownedArrayOf<IFinalQuirnInput> all;
+    for (const Input &each : inputs)
+        all.append(each.input);
+    startAll(all, startInputsSequentially, parentExtractSize, parentExtract, paused);
     for (const Input &each : inputs)
         startJunction(each.junction.get());
 }

@@ -54,14 +54,34 @@ public:
     bool isSink() const override { return this->isRoot; }
 };
 
-/// Base of activities that can seek if their input can, by the same fields.
+/// Base of activities that can seek if their input can, by the same fields. Those that pass on all rows, or fail, only
+/// override `pass`.
 template <class Base = CQuirnServerActivity> class SeeksThrough : public Base
 {
 public:
     using Base::Base;
+
+    const void *nextRow() override
+    {
+        ActivityTimer timer(this->activityStats, this->timeActivities);
+        return pass(this->inputStream->nextRow(), true);
+    }
+    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
+                          const SmartStepExtra &stepExtra) override
+    {
+        ActivityTimer timer(this->activityStats, this->timeActivities);
+        const void *row = this->inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
+        return pass(row, wasCompleteMatch);
+    }
+    void resetEOF() override { this->inputStream->resetEOF(); }
     bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
     {
         return this->input->gatherConjunctions(collector);
     }
     IInputSteppingMeta *querySteppingMeta() override { return this->input->querySteppingMeta(); }
+
+protected:
+    /// Takes over the next row of the input, or null, and returns what the reader gets. `isMatch` is false if the row
+    /// only shows the reader how far the input has come.
+    virtual const void *pass(const void *row, bool /*isMatch*/) { return this->counted(row); }
 };

@@ -34,8 +34,6 @@ public:
     uint64_t queryTotalCycles() const override { return totalCycles; }
     IQuirnServerActivity *queryActivity() override { return puller.queryInput()->queryActivity(); }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return puller.queryInput()->queryIndexReadActivity(); }
-    IEngineRowStream *queryConcreteOutputStream(unsigned) override { return this; }
-    IStrandJunction *queryConcreteOutputJunction(unsigned) const override { return nullptr; }
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,
                                       const StrandOptions *consumerOptions, bool consumerOrdered,
                                       IOrderedCallbackCollection *orderedCallbacks) override;

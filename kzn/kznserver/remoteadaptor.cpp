@@ -210,18 +210,6 @@ QuirnSourceCharacteristics CRemoteResultAdaptor::getSourceCharacteristics() cons
     return isSimple ? own : own | QuirnSourceCharacteristics::hasRowLatency;
 }
 
-IEngineRowStream *CRemoteResultAdaptor::queryConcreteOutputStream(unsigned idx)
-{
-    REQUIRE(idx == 0);
-    return this;
-}
-
-IStrandJunction *CRemoteResultAdaptor::queryConcreteOutputJunction(unsigned idx) const
-{
-    REQUIRE(idx == 0);
-    return nullptr;
-}
-
 IStrandJunction *CRemoteResultAdaptor::getOutputStreams(IQuirnAgentContext *context, unsigned idx,
                                                         UnownedArrayOf<IEngineRowStream> &streams,
                                                         const StrandOptions *consumerOptions, bool consumerOrdered,

@@ -110,8 +110,6 @@ public:
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     void reset() override;
     uint64_t queryTotalCycles() const override { return totalCycles; }
-    IEngineRowStream *queryConcreteOutputStream(unsigned idx) override;
-    IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override;
     IQuirnServerActivity *queryActivity() override { return &activity; }
     IIndexReadActivityInfo *queryIndexReadActivity() override { return nullptr; }
     IStrandJunction *getOutputStreams(IQuirnAgentContext *ctx, unsigned idx, UnownedArrayOf<IEngineRowStream> &streams,

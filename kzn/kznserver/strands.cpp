@@ -152,14 +152,11 @@ void CQuirnServerStrandedActivity::doStart(unsigned parentExtractSize, const byt
 {
     CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     startJunction(splitter.get());
-}
-
-void CQuirnServerStrandedActivity::onStartStrands()
-{
     for (StrandProcessor *strand : strands) {
         strand->start();
         ++active;
     }
+    startJunction(sourceJunction.get());
 }
 
 void CQuirnServerStrandedActivity::stop()

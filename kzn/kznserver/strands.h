@@ -62,8 +62,7 @@ protected:
     std::atomic<bool> abortRequested{false};
 };
 
-/// Base of activities whose rows may go through several strands. A kind creates the processors. Its doStart calls the
-/// base's doStart, and then onStartStrands.
+/// Base of activities whose rows may go through several strands. A kind creates the processors.
 class CQuirnServerStrandedActivity : public CQuirnServerActivity
 {
 public:
@@ -73,9 +72,10 @@ public:
     {
     }
 
-    /// These two return a new reference: the first for an activity with an input, the second for a source.
-    [[nodiscard]] virtual StrandProcessor *createStrandProcessor(IEngineRowStream *instream) = 0;
-    [[nodiscard]] virtual StrandProcessor *createStrandSourceProcessor(bool inputOrdered) = 0;
+    /// A kind defines one of these two: the first if it has an input, the second if it is a source. They return a new
+    /// reference.
+    [[nodiscard]] virtual StrandProcessor *createStrandProcessor(IEngineRowStream *) { throwInternalError(); }
+    [[nodiscard]] virtual StrandProcessor *createStrandSourceProcessor(bool /*inputOrdered*/) { throwInternalError(); }
     const void *nextRow() override; // not supported
 
     uint64_t queryTotalCycles() const override;
@@ -100,7 +100,6 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override;
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     unsigned getTotalRowsProcessed() const override;
-    void onStartStrands();
 
     StrandOptions strandOptions;
     IArrayOf<StrandProcessor> strands;

@@ -31,8 +31,7 @@ hash64_t CQuirnPackageSetWatcher::queryHash() const
 
 void CQuirnPackageSetWatcher::noteFailure(const char *querySet, const char *packageMap, const IException &reason)
 {
-    StringBuffer text;
-    failures.push_back({querySet, packageMap, reason.errorMessage(text).text()});
+    failures.push_back({querySet, packageMap, messageOf(reason)});
 }
 
 void CQuirnPackageSetWatcher::addAgentsVersions(QueryVersions &out) const

@@ -166,12 +166,11 @@ IQueryFactory *CQuirnQuerySetManager::tryLoad(Entry &entry, const QuerySetSource
     }
     entry.lacksSource = dynamic_cast<IUnknownFile *>(failure.get()) || failure->errorCode() == errorLibrary;
     queryReloadQueue().noteFailure();
-    StringBuffer reason;
-    failure->errorMessage(reason);
+    const std::string reason = messageOf(*failure);
     const std::string text = std::string("Failed to load query ") + shown(id) + " from " + shown(library);
-    if (isDueAgain((text + reason.text()).c_str()))
+    if (isDueAgain((text + reason).c_str()))
         logException(failure.get(), "%s", text.c_str());
-    return id && *id ? createSuspended(id, reason.text()) : nullptr;
+    return id && *id ? createSuspended(id, reason.c_str()) : nullptr;
 }
 
 IQueryFactory *CQuirnQuerySetManager::loadEntry(Entry &entry, const QuerySetSource &source) const

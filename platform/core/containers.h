@@ -23,22 +23,11 @@ template <class T> class ValueArrayOf
 
 public:
     void append(T value) { items.push_back(value); }
-    void insert(T value, unsigned pos)
-    {
-        REQUIRE_ITEM(pos <= items.size());
-        items.insert(items.begin() + pos, value);
-    }
-    void replace(T value, unsigned pos)
-    {
-        REQUIRE_ITEM(pos < items.size());
-        items[pos] = value;
-    }
     void remove(unsigned pos, unsigned count = 1)
     {
         REQUIRE_ITEM(uint64_t(pos) + count <= items.size());
         items.erase(items.begin() + pos, items.begin() + pos + count);
     }
-    void clear() { items.clear(); }
     T item(unsigned pos) const
     {
         REQUIRE_ITEM(pos < items.size());
@@ -49,9 +38,7 @@ public:
         auto found = std::find(items.begin(), items.end(), value);
         return found == items.end() ? NotFound : unsigned(found - items.begin());
     }
-    bool contains(T value) const { return find(value) != NotFound; }
     unsigned length() const { return unsigned(items.size()); }
-    unsigned ordinality() const { return length(); }
     T *begin() { return items.data(); }
     T *end() { return items.data() + items.size(); }
     const T *begin() const { return items.data(); }
@@ -135,21 +122,6 @@ public:
             return false;
         remove(pos);
         return true;
-    }
-    void exchange(unsigned a, unsigned b)
-    {
-        REQUIRE_ITEM(a < count && b < count);
-        std::swap(begin()[a], begin()[b]);
-    }
-    /// Appends nulls until the array has `length` entries. Never shortens the array.
-    void grow(unsigned length)
-    {
-        if (length <= count)
-            return;
-        if (length > places)
-            reserve(std::max(length, 2 * places));
-        std::fill(end(), begin() + length, nullptr);
-        count = length;
     }
     /// Makes room for `length` entries.
     void reserve(unsigned length)
@@ -298,14 +270,6 @@ public:
             widen();
         slot(count++) = entry;
     }
-    void enqueueHead(T *entry)
-    {
-        if (count == room)
-            widen();
-        first = (first - 1) & (room - 1);
-        ++count;
-        slot(0) = entry;
-    }
     /// Returns the oldest entry, or null if the queue is empty. Use ordinality() to distinguish this from a null entry.
     T *dequeue()
     {
@@ -316,31 +280,7 @@ public:
         --count;
         return entry;
     }
-    T *item(unsigned fromOldest) const
-    {
-        REQUIRE_ITEM(fromOldest < count);
-        return slot(fromOldest);
-    }
-    void replace(unsigned fromOldest, T *entry)
-    {
-        REQUIRE_ITEM(fromOldest < count);
-        slot(fromOldest) = entry;
-    }
-    T *remove(unsigned fromOldest)
-    {
-        T *entry = item(fromOldest);
-        for (unsigned next = fromOldest + 1; next < count; ++next)
-            slot(next - 1) = slot(next);
-        --count;
-        return entry;
-    }
     unsigned ordinality() const { return count; }
-    /// Removes all entries and frees the storage.
-    void clear()
-    {
-        ring.reset();
-        first = count = room = 0;
-    }
 
 private:
     T *&slot(unsigned fromOldest) const { return ring[(first + fromOldest) & (room - 1)]; }
@@ -411,17 +351,8 @@ public:
     /// Returns a borrowed pointer, or null.
     T *getValue(K key) const
     {
-        const auto wanted = Key::lookup(key);
-        constexpr size_t worthHashing = 4; // a map with more entries than this is searched by hash
-        if (entries.size() > worthHashing) {
-            auto found = entries.find(wanted);
-            return found == entries.end() ? nullptr : found->second;
-        }
-        const auto isSame = entries.key_eq();
-        for (auto &[known, value] : entries)
-            if (isSame(known, wanted))
-                return value;
-        return nullptr;
+        auto found = entries.find(Key::lookup(key));
+        return found == entries.end() ? nullptr : found->second;
     }
     /// Returns a new reference, or null if there is no entry or its object is being destroyed. T needs isAliveAndLink.
     [[nodiscard]] T *getAlive(K key) const

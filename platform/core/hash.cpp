@@ -70,7 +70,7 @@ StringBuffer &MD5Digest::finishHex(StringBuffer &out)
     return out.appendHex(sizeof(digest), digest);
 }
 
-unsigned randomBelow(unsigned limit)
+uint64_t randomNumber()
 {
     thread_local uint64_t state = [] {
         uint64_t seed = 0;
@@ -79,9 +79,10 @@ unsigned randomBelow(unsigned limit)
         return seed;
     }();
     state += 0x9E3779B97F4A7C15;
-    uint64_t mixed = XXH64(&state, sizeof(state), 0);
-    return unsigned((mixed >> 32) * limit >> 32);
+    return XXH64(&state, sizeof(state), 0);
 }
+
+unsigned randomBelow(unsigned limit) { return unsigned((randomNumber() >> 32) * limit >> 32); }
 
 void secureRandom(size_t length, void *out)
 {

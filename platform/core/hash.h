@@ -36,13 +36,13 @@ class Crc32
 public:
     void add(size_t length, const void *bytes);
     uint32_t value() const { return crc; }
-    void reset() { crc = 0; }
 
 private:
     uint32_t crc = 0;
 };
 
-/// Returns a number from 0 to limit - 1, or 0 if the limit is 0. Use it only for waits and back-off.
-unsigned randomBelow(unsigned limit);
+/// Returns a number for ids and waits. It may be easy to guess.
+uint64_t randomNumber();
+unsigned randomBelow(unsigned limit); // returns a number from 0 to limit - 1, or 0 if the limit is 0
 /// Fills `out` for keys, nonces and tokens. Throws an error if it cannot get secure bytes.
 void secureRandom(size_t length, void *out);

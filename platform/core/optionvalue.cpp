@@ -7,14 +7,6 @@
 
 namespace {
 
-std::string_view trimmed(const char *text)
-{
-    std::string_view value = text;
-    constexpr const char *blanks = " \t\r\n";
-    size_t begin = value.find_first_not_of(blanks);
-    return begin == value.npos ? std::string_view() : value.substr(begin, value.find_last_not_of(blanks) - begin + 1);
-}
-
 template <class T> bool isWhole(std::string_view text, T &value)
 {
     if (text.starts_with('+'))
@@ -72,7 +64,7 @@ const char *parseOption(OptionType type, const char *text, int64_t &number, doub
 {
     if (type == OptionType::Text)
         return nullptr;
-    const std::string word(trimmed(text));
+    const std::string word(trimBlanks(text));
     switch (type) {
     case OptionType::Bool:
         return readFlag(word.c_str(), number) ? nullptr : "true or false";

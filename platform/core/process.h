@@ -63,7 +63,6 @@ public:
     bool load(const char *path, StringBuffer *reason = nullptr);
     /// Returns null if there is no such symbol.
     void *find(const char *symbol) const;
-    const char *queryPath() const { return path.get(); }
     void keepLoaded() { kept = true; }
 
 private:

@@ -78,25 +78,24 @@ struct alignas(64) SharedRefCount : FindableRefCount
 {
 };
 
-/// The base of counted objects. It is not an IInterface itself, so a class can add any number of interfaces (see
-/// COUNT_THROUGH).
+/// The base of counted objects that implement one interface.
 ///
 /// An object may also be a member of another object or a local variable. Its count then never reaches 0, and its owner
 /// has to stop all users before it ends.
-template <class Count> class CountedObject
+template <class I, class Count = RefCount> class CInterfaceOf : public I
 {
 public:
-    CountedObject() = default;
-    CountedObject(const CountedObject &) = default;
-    CountedObject &operator=(const CountedObject &) = default;
-    virtual ~CountedObject() = default;
+    CInterfaceOf() = default;
+    CInterfaceOf(const CInterfaceOf &) = default;
+    CInterfaceOf &operator=(const CInterfaceOf &) = default;
+    virtual ~CInterfaceOf() = default;
 
     virtual void Link() const { references.link(); }
     virtual bool Release() const
     {
         if (!references.release())
             return false;
-        const_cast<CountedObject *>(this)->beforeDispose();
+        const_cast<CInterfaceOf *>(this)->beforeDispose();
         delete this;
         return true;
     }
@@ -110,34 +109,13 @@ public:
 private:
     Count references;
 };
-using CInterface = CountedObject<RefCount>;
-using CFindable = CountedObject<FindableRefCount>;
 
-/// Does the same, and implements the counting slots of one interface.
-template <class I, class Count = RefCount> class CInterfaceOf : public I
+/// Counted objects without an interface. A class can add any number of interfaces (see COUNT_THROUGH).
+struct NoInterface
 {
-public:
-    CInterfaceOf() = default;
-    CInterfaceOf(const CInterfaceOf &) = default;
-    CInterfaceOf &operator=(const CInterfaceOf &) = default;
-    virtual ~CInterfaceOf() = default;
-
-    void Link() const override { references.link(); }
-    bool Release() const override
-    {
-        if (!references.release())
-            return false;
-        const_cast<CInterfaceOf *>(this)->beforeDispose();
-        delete this;
-        return true;
-    }
-    virtual void beforeDispose() {}
-    bool IsShared() const { return references.isShared(); }
-    bool isAliveAndLink() const { return references.linkIfAlive(); }
-
-private:
-    Count references;
 };
+using CInterface = CInterfaceOf<NoInterface>;
+using CFindable = CInterfaceOf<NoInterface, FindableRefCount>;
 
 /// Use this in a class with several counted bases, to say which of them counts.
 #define COUNT_THROUGH(...)                                                                                             \

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <numeric>
 
 // This is a merge sort, because it needs the fewest compares. Compares are calls into the query and cost more than
 // anything else. No loop relies on a compare to end it. An exception in any compare leaves all rows in the array.
@@ -124,5 +123,3 @@ void binary_vec_insert_stable(const void *row, const void **rows, size_t n, cons
     memmove(rows + to + 1, rows + to, (n - to) * sizeof(void *));
     rows[to] = row;
 }
-
-uint64_t greatestCommonDivisor(uint64_t a, uint64_t b) { return std::gcd(a, b); }

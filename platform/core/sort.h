@@ -59,6 +59,3 @@ template <class T> void qsortarray(T *array, size_t n, const ICompare &compare)
     for (size_t i = 0; i < n; ++i)
         array[i] = std::move(sorted[i]);
 }
-
-/// Returns n for gcd(0, n).
-uint64_t greatestCommonDivisor(uint64_t a, uint64_t b);

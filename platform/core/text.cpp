@@ -9,25 +9,17 @@
 #include <cstdlib>
 #include <string_view>
 
-// A block for less than this is an object of the heap, which requests get more quickly than others. A longer one is a
-// malloc block, which can grow in place and be handed over.
-static constexpr unsigned longText = 4096;
-
 void StringBuffer::grow(size_t more)
 {
     constexpr uint64_t most = 0xFFFFFFFE; // leaves room for the zero byte within 4 GiB
     if (more > most || used + more > most)
         throwOutOfMemory(more);
     const uint64_t wider = std::min(std::max<uint64_t>(used + more, uint64_t(room) * 2), most);
-    void *block = wider < longText ? operator new(wider + 1, std::nothrow)
-                                   : reallocBlock(room < longText ? nullptr : chars, used + 1, wider + 1);
+    void *block = reallocBlock(chars == local ? nullptr : chars, used + 1, wider + 1);
     if (!block)
         throwOutOfMemory(wider + 1);
-    if (room < longText) {
-        memcpy(block, chars, used + 1);
-        if (chars != local)
-            freeBlock();
-    }
+    if (chars == local)
+        memcpy(block, local, used + 1);
     chars = static_cast<char *>(block);
     room = unsigned(wider);
 }
@@ -54,14 +46,6 @@ void StringBuffer::steal(StringBuffer &other) noexcept
     other.local[0] = 0;
 }
 
-void StringBuffer::freeBlock() noexcept
-{
-    if (room < longText)
-        operator delete(chars, size_t(room) + 1);
-    else
-        free(chars);
-}
-
 StringBuffer &StringBuffer::operator=(const StringBuffer &other)
 {
     if (this != &other) {
@@ -75,7 +59,7 @@ StringBuffer &StringBuffer::operator=(StringBuffer &&other) noexcept
 {
     if (this != &other) {
         if (chars != local)
-            freeBlock();
+            free(chars);
         chars = local;
         room = localRoom;
         steal(other);
@@ -162,8 +146,8 @@ void StringBuffer::toLowerCase() { std::transform(chars, chars + used, chars, to
 
 char *StringBuffer::detach()
 {
-    if (room < longText)
-        grow(longText);
+    if (chars == local)
+        grow(localRoom);
     char *block = std::exchange(chars, local);
     room = localRoom;
     used = 0;
@@ -173,16 +157,15 @@ char *StringBuffer::detach()
 
 void StringAttr::set(size_t length, const char *text)
 {
-    char *next = nullptr;
+    std::unique_ptr<char[]> next;
     if (text) {
         if (length >= 0xFFFFFFFF)
             throwOutOfMemory(length);
-        next = length < sizeof(local) ? local : new char[length + 1];
-        memmove(next, text, length); // the text may be part of the old one
+        next.reset(new char[length + 1]);
+        memcpy(next.get(), text, length);
         next[length] = 0;
     }
-    freeBlock();
-    chars = next;
+    chars = std::move(next); // this comes last, because the text may be part of the old one
     size = text ? unsigned(length) : 0;
 }
 
@@ -207,7 +190,7 @@ bool beginsWithNoCase(const char *text, const char *prefix)
 
 bool endsWith(const char *text, const char *tail) { return view(text).ends_with(view(tail)); }
 
-static std::string_view trimmed(std::string_view text)
+std::string_view trimBlanks(std::string_view text)
 {
     constexpr const char *blanks = " \t\r\n";
     size_t start = text.find_first_not_of(blanks);
@@ -220,7 +203,7 @@ static std::string_view trimmed(std::string_view text)
 
 uint64_t parseSize(const char *text)
 {
-    std::string_view rest = trimmed(view(text));
+    std::string_view rest = trimBlanks(view(text));
     if (rest.empty())
         return 0;
     auto isDigit = [&] { return !rest.empty() && rest[0] >= '0' && rest[0] <= '9'; };
@@ -277,7 +260,7 @@ std::string_view takeItem(std::string_view &list, char separator)
     std::string_view item;
     while (item.empty() && !list.empty()) {
         const size_t end = std::min(list.find(separator), list.length());
-        item = trimmed(list.substr(0, end));
+        item = trimBlanks(list.substr(0, end));
         list.remove_prefix(std::min(end + 1, list.length()));
     }
     return item;

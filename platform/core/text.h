@@ -5,7 +5,9 @@
 
 #include <concepts>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string_view>
 
 class StringArray;
@@ -26,7 +28,7 @@ public:
     ~StringBuffer()
     {
         if (chars != local)
-            freeBlock();
+            free(chars);
     }
 
     /// Appends nothing if the text is null.
@@ -100,7 +102,6 @@ private:
     void grow(size_t more);
     StringBuffer &appendGrowing(size_t length, const char *text);
     void steal(StringBuffer &other) noexcept;
-    void freeBlock() noexcept;
 
     char *chars = local; // has `room` + 1 bytes
     unsigned used = 0;
@@ -108,55 +109,37 @@ private:
     char local[localRoom + 1];
 };
 
-/// Owns a text that can only be replaced as a whole. Null and "" are different. A short text is stored in the object,
-/// and moves with it.
+/// Owns a text that can only be replaced as a whole. Null and "" are different.
 class StringAttr
 {
 public:
     StringAttr() = default;
     StringAttr(const char *text) { set(text); }
-    StringAttr(const StringAttr &other) { set(other.size, other.chars); }
-    StringAttr(StringAttr &&other) noexcept { steal(other); }
+    StringAttr(const StringAttr &other) { set(other.size, other.get()); }
+    StringAttr(StringAttr &&other) noexcept : chars(std::move(other.chars)), size(std::exchange(other.size, 0)) {}
     StringAttr &operator=(const StringAttr &other)
     {
-        set(other.size, other.chars);
+        set(other.size, other.get());
         return *this;
     }
     StringAttr &operator=(StringAttr &&other) noexcept
     {
-        if (this != &other) {
-            freeBlock();
-            steal(other);
-        }
+        chars = std::move(other.chars);
+        size = std::exchange(other.size, 0);
         return *this;
     }
-    ~StringAttr() { freeBlock(); }
 
     void set(const char *text) { set(text ? strlen(text) : 0, text); }
     void set(size_t length, const char *text);
-    const char *get() const { return chars; }
+    const char *get() const { return chars.get(); }
     unsigned length() const { return size; }
     /// Returns true for null and for "".
     bool isEmpty() const { return size == 0; }
     void clear() { set(nullptr); }
 
 private:
-    void freeBlock()
-    {
-        if (chars != local)
-            delete[] chars;
-    }
-    void steal(StringAttr &other) noexcept
-    {
-        chars = other.chars == other.local ? local : other.chars;
-        memcpy(local, other.local, sizeof(local));
-        size = std::exchange(other.size, 0);
-        other.chars = nullptr;
-    }
-
-    char *chars = nullptr;
+    std::unique_ptr<char[]> chars;
     unsigned size = 0;
-    char local[20] = "";
 };
 
 // These functions ignore the case of ASCII letters. Null counts as "".
@@ -164,6 +147,9 @@ bool equalNoCase(const char *left, const char *right);
 bool beginsWithNoCase(const char *text, const char *prefix);
 /// Does not ignore the case.
 bool endsWith(const char *text, const char *tail);
+
+/// Returns the text without the blanks and line ends around it.
+std::string_view trimBlanks(std::string_view text);
 
 /// Returns the number of bytes for a text such as "64", "1.5G" or "200KiB", where each unit is 1024 times the one
 /// before. Returns 0 for null or a blank text, and throws errorBadText for any other text.

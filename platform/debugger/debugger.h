@@ -3,6 +3,7 @@
 // What activities and graphs show to a debugger, and what it can ask them to do.
 
 #include "platform/core/containers.h"
+#include "platform/core/error.h"
 #include "platform/debugger/breakpoint.h"
 #include "platform/streams/streams.h"
 
@@ -89,24 +90,27 @@ public:
 class IActivityDebugContext : public IInterface
 {
 public:
-    virtual unsigned queryLastSequence();
-    virtual IActivityDebugContext *queryInputActivity() const;
-    virtual void getXGMML(IXmlWriter *out);
-    virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows);
-    virtual unsigned queryHistorySize() const;
-    virtual IHistoryRow *queryHistoryRow(unsigned idx) const;
-    virtual unsigned queryHistoryCapacity() const;
+    virtual unsigned queryLastSequence() { throwUnexpectedCall(__func__); }
+    virtual IActivityDebugContext *queryInputActivity() const { throwUnexpectedCall(__func__); }
+    virtual void getXGMML(IXmlWriter *out) { throwUnexpectedCall(__func__); }
+    virtual void searchHistories(IXmlWriter *out, IRowMatcher *matcher, bool fullRows)
+    {
+        throwUnexpectedCall(__func__);
+    }
+    virtual unsigned queryHistorySize() const { throwUnexpectedCall(__func__); }
+    virtual IHistoryRow *queryHistoryRow(unsigned idx) const { throwUnexpectedCall(__func__); }
+    virtual unsigned queryHistoryCapacity() const { throwUnexpectedCall(__func__); }
     /// Adds the row to the history. Returns a new reference to the first breakpoint that matches, or null.
-    virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row);
-    virtual void setHistoryCapacity(unsigned capacity);
-    virtual void clearHistory();
-    virtual void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows);
-    virtual void setBreakpoint(IBreakpointInfo &breakpoint);
-    virtual void removeBreakpoint(IBreakpointInfo &breakpoint);
+    virtual IBreakpointInfo *debuggerCallback(unsigned sequence, const void *row) { throwUnexpectedCall(__func__); }
+    virtual void setHistoryCapacity(unsigned capacity) { throwUnexpectedCall(__func__); }
+    virtual void clearHistory() { throwUnexpectedCall(__func__); }
+    virtual void printEdge(IXmlWriter *out, unsigned startRow, unsigned numRows) { throwUnexpectedCall(__func__); }
+    virtual void setBreakpoint(IBreakpointInfo &breakpoint) { throwUnexpectedCall(__func__); }
+    virtual void removeBreakpoint(IBreakpointInfo &breakpoint) { throwUnexpectedCall(__func__); }
     virtual const char *queryEdgeId() const = 0;
-    virtual const char *querySourceId() const;
-    virtual unsigned queryChildGraphId() const;
-    virtual uint64_t queryProxyId();
+    virtual const char *querySourceId() const { throwUnexpectedCall(__func__); }
+    virtual unsigned queryChildGraphId() const { throwUnexpectedCall(__func__); }
+    virtual uint64_t queryProxyId() { throwUnexpectedCall(__func__); }
 };
 
 class IProbeManager : public IInterface

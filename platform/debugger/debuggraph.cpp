@@ -9,25 +9,6 @@
 #include <cstring>
 #include <tuple>
 
-// ---- What a class does not give --------------------------------------------------------------------------------
-
-unsigned IActivityDebugContext::queryLastSequence() { throwUnexpectedCall(__func__); }
-IActivityDebugContext *IActivityDebugContext::queryInputActivity() const { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::getXGMML(IXmlWriter *) { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::searchHistories(IXmlWriter *, IRowMatcher *, bool) { throwUnexpectedCall(__func__); }
-unsigned IActivityDebugContext::queryHistorySize() const { throwUnexpectedCall(__func__); }
-IHistoryRow *IActivityDebugContext::queryHistoryRow(unsigned) const { throwUnexpectedCall(__func__); }
-unsigned IActivityDebugContext::queryHistoryCapacity() const { throwUnexpectedCall(__func__); }
-IBreakpointInfo *IActivityDebugContext::debuggerCallback(unsigned, const void *) { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::setHistoryCapacity(unsigned) { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::clearHistory() { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::printEdge(IXmlWriter *, unsigned, unsigned) { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::setBreakpoint(IBreakpointInfo &) { throwUnexpectedCall(__func__); }
-void IActivityDebugContext::removeBreakpoint(IBreakpointInfo &) { throwUnexpectedCall(__func__); }
-const char *IActivityDebugContext::querySourceId() const { throwUnexpectedCall(__func__); }
-unsigned IActivityDebugContext::queryChildGraphId() const { throwUnexpectedCall(__func__); }
-uint64_t IActivityDebugContext::queryProxyId() { throwUnexpectedCall(__func__); }
-
 // ---- Activities ------------------------------------------------------------------------------------------------
 
 static void writeText(IXmlWriter &out, const char *name, const char *text)

@@ -63,12 +63,11 @@ void CsvCheck::checkEnd(unsigned headings) const
                         fields->nameOf(i));
 }
 
-static unsigned findNamed(const RtlRecord &fields, std::string heading)
+static unsigned findNamed(const RtlRecord &fields, const std::string &heading)
 {
-    heading.erase(heading.find_last_not_of(' ') + 1);
-    heading.erase(0, heading.find_first_not_of(' '));
-    std::replace(heading.begin(), heading.end(), ' ', '_'); // which names of fields have instead
-    return fields.findField(heading);
+    std::string name(trimBlanks(heading));
+    std::replace(name.begin(), name.end(), ' ', '_'); // which names of fields have instead
+    return fields.findField(name);
 }
 
 /// Returns whether the heading of a number field is a number that is not part of the field's name.

@@ -7,24 +7,48 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace {
 
+/// What a reader has found in the rows of a list. Some of them may leave out all fields that it asks for, but not all.
+struct Found
+{
+    void noteField(const char *path) { isKnown |= *path && *path != '*'; }
+    std::string findUnknown() const
+    {
+        if (!isKnown && !first.empty())
+            return first;
+        for (const auto &[path, list] : lists)
+            if (const std::string name = list.findUnknown(); !name.empty())
+                return path + "/" + name;
+        return {};
+    }
+
+    bool isKnown = false;               // whether a row had a field that was asked for
+    std::string first;                  // the name of a field
+    std::map<std::string, Found> lists; // within the rows, by their paths
+};
+
 class TreeColumns : public CInterfaceOf<ITreeColumnProvider>
 {
 public:
-    explicit TreeColumns(const IPropertyTree *row = nullptr) { setRow(row); }
+    explicit TreeColumns(const IPropertyTree *row = nullptr, Found *found = nullptr) : found(found) { setRow(row); }
 
     void setRow(const IPropertyTree *newRow) override
     {
         row.link(PTree::of(const_cast<IPropertyTree *>(newRow)));
-        isKnown = false;
         matchedPath.clear();
         matches.clear();
         contents.clear();
+        if (found && row && found->first.empty())
+            row->forEachChild([&](PTree &field) {
+                found->first = field.nameView();
+                return true;
+            });
     }
 
     bool queryText(const char *path, std::string_view &text) override
@@ -34,18 +58,18 @@ public:
             attribute = steps.substr(at);
             steps = steps.substr(0, at ? at - 1 : 0);
         }
-        bool found = false;
-        walk(*row, steps, [&](PTree &element) {
+        const bool isThere = walk(*row, steps, [&](PTree &element) {
             if (attribute.empty())
                 text = element.contentView();
             else if (const Attribute *value = element.findAttribute(attribute))
                 text = value->valueView();
             else
                 return false;
-            return found = true;
+            return true;
         });
-        isKnown |= found;
-        return found;
+        if (isThere && found)
+            found->noteField(path);
+        return isThere;
     }
     bool queryContents(const char *path, std::string_view &markup) override
     {
@@ -65,26 +89,14 @@ public:
     unsigned count(const char *path) override
     {
         const size_t number = match(path).size();
-        isKnown |= number != 0;
+        if (number && found)
+            found->noteField(path);
         return unsigned(number);
-    }
-    /// Returns the name of the first field, unless a field was found that was asked for.
-    std::string findUnknown() const
-    {
-        std::string name;
-        if (isKnown)
-            return name;
-        row->forEachChild([&](PTree &field) {
-            name = field.nameView();
-            return true;
-        });
-        Owned<IPTreeAttributeIterator> attribute(row->getAttributes());
-        return name.empty() && attribute->first() ? attribute->queryName() : name;
     }
     IColumnProvider *getChild(const char *path, unsigned i) override
     {
-        auto &found = match(path);
-        return i < found.size() ? new TreeColumns(found[i]) : nullptr;
+        auto &children = match(path);
+        return i < children.size() ? new TreeColumns(children[i], found ? &found->lists[path] : nullptr) : nullptr;
     }
     bool isObject(const char *path) override
     {
@@ -118,8 +130,8 @@ private:
         return matches;
     }
 
+    Found *const found; // null: nobody asks for it
     Owned<PTree> row;
-    bool isKnown = false; // whether the row has a field that was asked for
     std::string matchedPath;
     std::vector<PTree *> matches;     // borrowed from the row
     std::deque<std::string> contents; // a deque, because callers have views of these texts, which must not move
@@ -129,13 +141,14 @@ private:
 class RecordColumns : public CInterfaceOf<IColumnProvider>
 {
 public:
-    explicit RecordColumns(bool ignoreCase) : ignoreCase(ignoreCase) {}
+    RecordColumns(bool ignoreCase, Found &found) : ignoreCase(ignoreCase), found(found) {}
     bool take(PackedElements::Reader &rows)
     {
         element.clear();
         next = 0;
-        isKnown = false;
         fields = rows.takeRecord();
+        if (fields && !fields->empty() && found.first.empty())
+            found.first = fields->front().name;
         if (!rows.hasSameNames())
             asked.clear();
         return fields;
@@ -149,7 +162,8 @@ public:
             asked.push_back({path, find(path)});
         }
         const size_t field = asked[next++].field;
-        isKnown |= field != notFound;
+        if (field != notFound)
+            found.noteField(path);
         text = field == notFound ? std::string_view() : (*fields)[field].text;
         return field != notFound || !*path;
     }
@@ -163,10 +177,10 @@ public:
             return 0;
         auto matches = [&](const NamedText &field) { return *path == '*' || sameName(field.name, path, ignoreCase); };
         const unsigned number = *path ? unsigned(std::count_if(fields->begin(), fields->end(), matches)) : 1;
-        isKnown |= number != 0;
+        if (number)
+            found.noteField(path);
         return number;
     }
-    std::string findUnknown() const { return isKnown || fields->empty() ? "" : std::string(fields->front().name); }
     IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
 
 private:
@@ -196,13 +210,13 @@ private:
                 tree.end(field.text, false, flags);
             }
             tree.end({}, false, flags);
-            element.take(new TreeColumns(Owned<PTree>(tree.detachRoot()).get()));
+            element.take(new TreeColumns(Owned<PTree>(tree.detachRoot()).get(), &found));
         }
         return *element;
     }
 
     const bool ignoreCase;
-    bool isKnown = false; // whether the row has a field that was asked for
+    Found &found;
     const std::vector<NamedText> *fields = nullptr;
     std::vector<Asked> asked;   // the paths that were requested for rows with these names
     size_t next = 0;            // the index of the next entry in `asked`
@@ -214,7 +228,7 @@ class TreeRows : public CInterfaceOf<ITreeRows>
 public:
     TreeRows(const PTree &dataset, const char *rowName)
         : rowName(rowName), flags(dataset.queryFlags()), packed(dataset.getChildren(made, packedAt)),
-          record(dataset.ignoresCase())
+          row(nullptr, &found), record(dataset.ignoresCase(), found)
     {
         if (packed && isRow(packed->queryName()))
             rest.emplace(*packed);
@@ -223,26 +237,24 @@ public:
     IColumnProvider *queryNext() override
     {
         if (next == packedAt && rest && !rest->atEnd()) {
-            isRecord = record.take(*rest);
-            if (isRecord)
+            if (record.take(*rest))
                 return &record;
             return give(*Owned<PTree>(rest->takeElement(builder, flags)));
         }
-        isRecord = false;
         while (next < made.size())
             if (PTree &element = *made[next++]; isRow(element.nameView()))
                 return give(element);
         return nullptr;
     }
 
-    std::string findUnknown() const override { return isRecord ? record.findUnknown() : row.findUnknown(); }
+    std::string findUnknown() const override { return found.findUnknown(); }
 
 private:
     /// Returns the element as a row. Throws if it is a single value or an array, because that would become a row of
     /// default values.
     IColumnProvider *give(PTree &element)
     {
-        const bool hasText = element.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
+        const bool hasText = !trimBlanks(element.contentView()).empty();
         bool hasFields = false, isArray = false;
         element.forEachChild([&](PTree &field) {
             isArray = isNamelessJSON(field.nameView());
@@ -252,6 +264,9 @@ private:
             throwError(MSGAUD_user, errorBadText,
                        "it is a dataset, but one of its values is not a row: send a list of objects, [{...}]");
         row.setRow(&element);
+        if (found.first.empty())
+            if (const Owned<IPTreeAttributeIterator> attribute(element.getAttributes()); attribute->first())
+                found.first = attribute->queryName();
         return &row;
     }
     bool isRow(std::string_view name) const { return sameName(name, rowName, flags & ipt_caseInsensitive); }
@@ -264,9 +279,9 @@ private:
     const Linked<const PackedElements> packed;
     std::optional<PackedElements::Reader> rest;
     TreeBuilder builder;
+    Found found;
     TreeColumns row;
     RecordColumns record;
-    bool isRecord = false; // whether the last row is `record`, not `row`
 };
 
 } // namespace

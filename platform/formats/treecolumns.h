@@ -18,8 +18,8 @@ class ITreeRows : public IInterface
 {
 public:
     virtual IColumnProvider *queryNext() = 0; // returns the next row, valid until the next call, or null at the end
-    /// Returns the name of a field of the last row if its reader asked for others, and the row has none of these.
-    /// Otherwise returns an empty text.
+    /// Returns the name of a field if the reader has found none of its own in any row so far, or in any row of a list
+    /// within them. Otherwise returns an empty text.
     virtual std::string findUnknown() const = 0;
 };
 ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

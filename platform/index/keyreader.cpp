@@ -279,11 +279,11 @@ void KeyReader::bringRowNear()
 void KeyReader::addPlaces(unsigned count, size32_t size)
 {
     if (!places) {
-        leaf.keys.startPlace(rowRoom.get(), keyPieces);
+        leaf.keys.startPlace(rowRoom.data(), keyPieces);
         places = 1;
     }
     for (; places < count; places++)
-        memcpy(rowRoom.get() + size_t(places) * size, rowRoom.get(), file->tail.keyedSize);
+        memcpy(rowRoom.data() + size_t(places) * size, rowRoom.data(), file->tail.keyedSize);
 }
 
 const byte *KeyReader::readPayload(size32_t &size)
@@ -338,9 +338,9 @@ KeyRows KeyReader::readPassing(const std::vector<Table::Test> &tests, unsigned a
     if (uint64_t(unpackedRows) * length > unpackedSize)
         file->throwDamaged(leafNumber());
     most = std::min(most, end - row);
-    if (rowRoom.grow(size_t(most) * size))
+    if (growRoom(rowRoom, size_t(most) * size))
         places = 0;
-    KeyRows rows{rowRoom.get(), 0, size};
+    KeyRows rows{rowRoom.data(), 0, size};
     for (unsigned next = row;;) {
         row = next;
         byte *out = makePlaces(rows.count + 1, size) + size_t(rows.count) * size;
@@ -376,15 +376,15 @@ void KeyReader::unpack(unsigned behind)
         return;
     }
     const size32_t wanted = behind == end ? whole : std::min(leaf.sizeBetween(first, behind), whole);
-    blockRoom.grow(whole + nodeSlack);
+    growRoom(blockRoom, whole + nodeSlack);
     const char *from = reinterpret_cast<const char *>(wantedBlock.bytes);
-    char *to = reinterpret_cast<char *>(blockRoom.get());
+    char *to = reinterpret_cast<char *>(blockRoom.data());
     const int unpacked = wanted == whole
                              ? LZ4_decompress_safe(from, to, int(packedSize), int(whole))
                              : LZ4_decompress_safe_partial(from, to, int(packedSize), int(wanted), int(whole));
     if (unpacked < int(wanted))
         file->throwDamaged(leafNumber());
-    payload = blockRoom.get();
+    payload = blockRoom.data();
     unpackedSize = wanted;
     unpackedRows = behind - first;
 }

@@ -22,37 +22,14 @@
 
 namespace keyfile {
 
-// A buffer that is only ever written before it is read: it loses its bytes when it grows.
-class Room
+// Makes room for so many bytes. Returns false if there was enough.
+inline bool growRoom(std::vector<byte> &room, size_t wanted)
 {
-public:
-    Room() = default;
-    Room(const Room &) = delete;
-    ~Room() { release(); }
-
-    byte *get() const { return bytes; }
-    bool grow(size_t wanted) // false if it was large enough
-    {
-        if (wanted <= size)
-            return false;
-        const size_t larger = std::max(wanted, 2 * size);
-        byte *more = std::allocator<byte>().allocate(larger);
-        release();
-        bytes = more;
-        size = larger;
-        return true;
-    }
-
-private:
-    void release() // tells the heap the size, which saves it a search
-    {
-        if (bytes)
-            std::allocator<byte>().deallocate(bytes, size);
-    }
-
-    byte *bytes = nullptr;
-    size_t size = 0;
-};
+    if (wanted <= room.size())
+        return false;
+    room.resize(std::max(wanted, 2 * room.size()));
+    return true;
+}
 
 class KeyReader
 {
@@ -186,7 +163,7 @@ public:
         if (start > last || last > unpackedSize)
             file->throwDamaged(leafNumber());
         starts.resize(most + 1);
-        if (rowRoom.grow(last - start + size_t(most) * (keyed + positionSize)))
+        if (growRoom(rowRoom, last - start + size_t(most) * (keyed + positionSize)))
             places = 0;
         byte *const first = makePlaces(1, keyed + positionSize);
         places = 1; // the rows after the first one have other sizes
@@ -230,11 +207,11 @@ private:
     // rest of a key may change 7 bytes after it, so the payload has to be written after the key.
     byte *makePlaces(unsigned count, size32_t size)
     {
-        if (rowRoom.grow(size_t(count) * size))
+        if (growRoom(rowRoom, size_t(count) * size))
             places = 0;
         if (places < count)
             addPlaces(count, size);
-        return rowRoom.get();
+        return rowRoom.data();
     }
     void addPlaces(unsigned count, size32_t size);
     // Writes the key of the current row, and leaves room for the rest. The first row of a leaf is written without
@@ -242,10 +219,10 @@ private:
     byte *startRow(size32_t size)
     {
         if (!std::exchange(wasRead, true)) {
-            if (rowRoom.grow(size))
+            if (growRoom(rowRoom, size))
                 places = 0;
-            leaf.keys.get(row, rowRoom.get());
-            return rowRoom.get();
+            leaf.keys.get(row, rowRoom.data());
+            return rowRoom.data();
         }
         byte *out = makePlaces(1, size);
         leaf.keys.replace(row, keyPieces, out);
@@ -287,7 +264,7 @@ private:
     unsigned unpackedFirst = 0, unpackedRows = 0; // the rows of this leaf whose payloads are unpacked
     size32_t unpackedSize = 0;
     const byte *payload = nullptr;
-    Room blockRoom, rowRoom;
+    std::vector<byte> blockRoom, rowRoom;
     std::vector<Table::Piece> keyPieces; // the parts in which the keys of this leaf differ; set if there are places
     std::vector<size32_t> starts;        // where the rows begin that `readWhile` has returned
     unsigned places = 0;                 // how many rows in `rowRoom` have the bytes that all keys of this leaf share

@@ -13,9 +13,8 @@ void KeyWalker::attach(KeyFile *newFile)
         return;
     keySize = newFile->tail.keyedSize;
     rowsToTest = testedVersion = 0;
-    if (2 * size_t(keySize) > sizeof(shortKeys))
-        keyRoom.grow(2 * size_t(keySize));
-    wanted = keyRoom.get() ? keyRoom.get() : shortKeys;
+    growRoom(keyRoom, 2 * size_t(keySize));
+    wanted = keyRoom.data();
 }
 
 // Sets `wanted` to the lowest key that begins with these bytes.

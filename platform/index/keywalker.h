@@ -158,10 +158,9 @@ private:
     unsigned rowsToTest = 0;          // how many rows to test one by one before the next search
     unsigned forbiddenRows = 0;       // how many rows after the current one, in this leaf, are known to be forbidden
     bool aimsAtStretch = false;       // the search begins at the filter's only stretch
-    byte *wanted = nullptr;           // a key, in `keyRoom` or `shortKeys`
+    byte *wanted = nullptr;           // a key, in `keyRoom`
     const byte *stretchEnd = nullptr; // after `wanted`, or in the filter
-    Room keyRoom;
-    byte shortKeys[64]; // takes its place if it is large enough
+    std::vector<byte> keyRoom;
     // The tests are for this version of the filter, this visit to a leaf, and its rows from `testedFrom` on.
     std::vector<Table::Test> tests;
     unsigned testedVersion = 0; // 0: there are no tests

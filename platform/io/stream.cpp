@@ -11,7 +11,7 @@ namespace {
 }
 
 // The buffer holds the bytes from `start` to `end`. `filePos` is the offset of the first of them in the file.
-class FileSerialStream final : public CInterfaceOf<ISerialInputStream>
+class FileSerialStream : public CInterfaceOf<ISerialInputStream>
 {
 public:
     FileSerialStream(IFileIO *file, offset_t from, offset_t length, size32_t bufferSize)
@@ -70,13 +70,15 @@ public:
         return got ? buffer.get() + start : nullptr;
     }
 
-private:
+protected:
     void consume(size_t len)
     {
         start += len;
         filePos += len;
     }
-    size32_t readFile(offset_t pos, size32_t len, void *data)
+
+private:
+    virtual size32_t readFile(offset_t pos, size32_t len, void *data)
     {
         return pos >= limit ? 0 : file->read(pos, size32_t(std::min<offset_t>(len, limit - pos)), data);
     }
@@ -117,6 +119,29 @@ private:
     offset_t limit; // nothing is read from this offset of the file on
     std::unique_ptr<byte[]> buffer;
     size_t room = 0, start = 0, end = 0;
+};
+
+class PeekingStream final : public FileSerialStream
+{
+public:
+    explicit PeekingStream(ISimpleReadStream *source)
+        : FileSerialStream(nullptr, 0, unknownFileSize, 0x10000), source(source)
+    {
+    }
+    void skip(size32_t len) override
+    {
+        size32_t got;
+        peek(len, got);
+        if (got < len)
+            failPastEnd("skip", len);
+        consume(len);
+    }
+    void reset(offset_t, offset_t) override { throwUnexpectedCall("reset"); }
+
+private:
+    size32_t readFile(offset_t, size32_t len, void *data) override { return size32_t(source->read(len, data)); }
+
+    Linked<ISimpleReadStream> source;
 };
 
 class BufferSerialStream final : public CInterfaceOf<ISerialInputStream>
@@ -294,6 +319,8 @@ ISerialInputStream *createFileSerialStream(IFileIO *file, offset_t start, offset
 {
     return new FileSerialStream(file, start, length, bufferSize);
 }
+
+ISerialInputStream *createPeekingStream(ISimpleReadStream *source) { return new PeekingStream(source); }
 
 ISerialInputStream *createBufferSerialStream(MemoryBuffer &buffer) { return new BufferSerialStream(buffer); }
 

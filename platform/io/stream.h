@@ -23,6 +23,8 @@ public:
 // Reads `length` bytes from offset `start` on.
 ISerialInputStream *createFileSerialStream(IFileIO *file, offset_t start = 0, offset_t length = unknownFileSize,
                                            size32_t bufferSize = 0x10000);
+// Reads a stream that has no positions, such as the output of a program. Links it.
+ISerialInputStream *createPeekingStream(ISimpleReadStream *source);
 // Reads from the buffer, and moves the buffer's read position. The buffer is borrowed. Between calls it may be filled
 // again or point to other data.
 ISerialInputStream *createBufferSerialStream(MemoryBuffer &buffer);

@@ -246,10 +246,7 @@ private:
     {
         for (std::string_view rest = list ? list : ""; !rest.empty();) {
             size_t comma = rest.find(',');
-            std::string_view item = rest.substr(0, comma);
-            item.remove_prefix(std::min(item.find_first_not_of(' '), item.size()));
-            item = item.substr(0, item.find_last_not_of(' ') + 1);
-            visit(item);
+            visit(trimBlanks(rest.substr(0, comma)));
             if (comma == rest.npos)
                 return;
             rest.remove_prefix(comma + 1);

@@ -6,7 +6,6 @@
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
 #include "platform/loader/staticobjects.h"
-#include "platform/loader/symboltable.h"
 #include "platform/threads/lock.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/workunit.h"
@@ -90,16 +89,14 @@ class LoadedDll final : public CInterfaceOf<ILoadedDllEntry>
 {
 public:
     LoadedDll(Handle &&opened, const char *name, const char *path)
-        : handle(std::move(opened)), mapping(queryObject(handle.get())), symbols(queryObject(handle.get())), name(name),
-          path(path), resources(static_cast<const QueryResource *>(getEntry("quirnQueryResources")))
+        : handle(std::move(opened)), mapping(queryObject(handle.get())), name(name), path(path),
+          resources(static_cast<const QueryResource *>(getEntry("quirnQueryResources")))
     {
         checkResources();
     }
 
     void *getEntry(const char *symbol) const override
     {
-        if (symbols.isThere())
-            return symbols.find(symbol);
         // The system also searches the libraries that the object depends on, so the symbol may belong to one of these.
         void *found = dlsym(handle.get(), symbol);
         return found && mapping.holds(found) ? found : nullptr;
@@ -152,7 +149,6 @@ private:
 
     Handle handle;
     Mapping mapping;
-    SymbolTable symbols;
     StringAttr name;
     StringAttr path;
     const QueryResource *resources; // null: the library has none

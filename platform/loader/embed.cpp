@@ -125,7 +125,8 @@ std::string embedQuery(const EmbedRequest &request)
     Owned<IPropertyTree> workunit(
         compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
     if (listsSteps && !request.sources.empty())
-        warnings = findUnusedHelpers(file.c_str(), readFile(file), readFile(request.sources), readFile(request.object));
+        warnings = findUnusedHelpers(file.c_str(), readFile(file), readFile(request.sources),
+                                     readObjectSection(request.object.c_str(), ".strtab"));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;

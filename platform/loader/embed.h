@@ -44,10 +44,10 @@ struct QueryDescription
 };
 /// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
 QueryDescription readListedSteps(const std::string &section);
-/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler leaves no trace
-/// of it in the object file. `code` is what the compiler has read, without comments.
+/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler makes nothing of
+/// it, so it is not in `symbols`, the names in the object file. `code` is what the compiler has read, without comments.
 std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
-                              const std::string &object);
+                              const std::string &symbols);
 
 struct EmbedRequest
 {

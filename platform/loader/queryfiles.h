@@ -35,6 +35,19 @@ inline const char *rtlCheckName(const char *name)
     return name;
 }
 
+// Refuses to fill an argument or a variable of the constructor, which is gone when a request comes. It hides a member
+// of the same name.
+[[gnu::noinline]] inline void rtlCheckMember(const char *name, const void *member, const void *helper)
+{
+    const auto *here = static_cast<const char *>(__builtin_frame_address(0));
+    const auto isOfCaller = [here](const void *at) { return size_t(static_cast<const char *>(at) - here) < 4096; };
+    if (isOfCaller(member) && !isOfCaller(helper))
+        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+                    "fromRequest(\"%s\") has to fill a member of the helper, but the constructor has an argument or a "
+                    "variable of the same name. Rename it",
+                    name);
+}
+
 // Refuses a negative number of rows or lines, which the engine would take for a very large one.
 inline uint64_t rtlCheckCount(int64_t count)
 {
@@ -69,6 +82,7 @@ protected:
         static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a uint64_t, an RtlDecimal, a "
                                   "double or a bool");
         if constexpr (isPossible) { // without this test the compiler would report many more errors
+            rtlCheckMember(name, &member, this);
             if (values_.empty())
                 values_.reserve(4);
             values_.push_back({rtlCheckName(name), &member});

@@ -1,16 +1,10 @@
 #include "platform/loader/queryvalues.h"
 #include "platform/core/error.h"
+#include "platform/core/text.h"
 
 #include <charconv>
 #include <cmath>
 #include <cstring>
-
-static std::string_view trimmed(std::string_view text)
-{
-    constexpr char blanks[] = " \t\r\n";
-    const size_t first = text.find_first_not_of(blanks);
-    return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
-}
 
 /// Returns true if the whole text is a number of this type.
 template <class N> static bool readNumber(std::string_view text, N &value)
@@ -37,7 +31,7 @@ int64_t requestInt(ICodeContext *ctx, const char *name)
     if (readNumber({given, length}, value))
         return value;
     const std::string text(given, length);
-    const std::string_view number = trimmed(text);
+    const std::string_view number = trimBlanks(text);
     if (number.empty() || readNumber(number, value))
         return value;
     double real; // for texts such as 5.0 and 1e3
@@ -51,7 +45,7 @@ int64_t requestInt(ICodeContext *ctx, const char *name)
 double requestReal(ICodeContext *ctx, const char *name)
 {
     const std::string text = requestText(ctx, name);
-    const std::string_view number = trimmed(text);
+    const std::string_view number = trimBlanks(text);
     double value = 0;
     if (number.empty() || readNumber(number, value))
         return value;

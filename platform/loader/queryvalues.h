@@ -77,7 +77,7 @@ public:
             ICodeContext *ctx;
             const char *name;
         };
-        std::visit(Ask{ctx, name}, member);
+        std::visit(Ask{ctx, name.c_str()}, member);
     }
     void write(MemoryBuffer &out) const
     {
@@ -102,6 +102,6 @@ private:
         text.assign(static_cast<const char *>(in.take(length)), length);
     }
 
-    const char *name;
+    std::string name; // the author may have put it together for this call
     Target member;
 };

@@ -64,22 +64,21 @@ try {
 }
 
 std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
-                              const std::string &object)
+                              const std::string &symbols)
 {
     static const TextPattern definition(
-        R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:\s*(?:public\s+)?(\w+))re", false);
-    const std::string word = "\\b(?:struct|class)\\s+";
+        R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:[^:])re", false);
     std::string warnings;
-    TextSpan found[3], place; // the whole, the name, the base
-    for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 3); at = found[2].start) {
+    TextSpan found[2], place; // the whole, and the name
+    for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 2);) {
+        at = found[0].start + found[0].length;
         const std::string name = code.substr(found[1].start, found[1].length);
-        const std::string base = code.substr(found[2].start, found[2].length);
-        const bool isHelper =
-            base != "std" && !TextPattern((word + base + "\\s*\\{").c_str(), false).found(code.size(), code.data());
-        const bool isUsed = object.find(std::to_string(name.size()) + name) != object.npos; // in the name of its table
+        const bool isHelper = code.find("override", at) < std::min(code.find("struct ", at), code.find("class ", at));
+        const bool isUsed = symbols.find(std::to_string(name.size()) + name) != symbols.npos;
         // A header may have helpers for other queries, too.
         if (isHelper && !isUsed &&
-            TextPattern((word + name + "\\b").c_str(), false).find(source.size(), source.data(), 0, &place, 1))
+            TextPattern(("\\b(?:struct|class)\\s+" + name + "\\b").c_str(), false)
+                .find(source.size(), source.data(), 0, &place, 1))
             warnings += std::string(file) + ":" +
                         std::to_string(1 + std::count(source.begin(), source.begin() + place.start, '\n')) +
                         ": warning: no step uses " + name + ". Write it into STEPS, or remove it\n";

@@ -104,9 +104,9 @@ void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &en
         appendTime(out, timeUs, fields & MSGFIELD_milliTime);
     if (fields & MSGFIELD_thread)
         out.append(std::to_string(entry.thread)).push_back(' ');
-    if ((fields & MSGFIELD_job) && entry.jobLength) {
+    if ((fields & MSGFIELD_job) && !entry.job.empty()) {
         std::string changed;
-        out.append("[").append(escaped(entry.job(), changed)).append("] ");
+        out.append("[").append(escaped(entry.job, changed)).append("] ");
     }
     if (fields & MSGFIELD_prefix)
         appendPrefix(out, entry);
@@ -114,17 +114,6 @@ void LogWriter::appendLine(std::string &out, unsigned fields, const LogEntry &en
 }
 
 // ---- Messages in order ----
-
-std::unique_ptr<LogEntry> LogEntry::make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
-                                         std::string_view text)
-{
-    void *place = ::operator new(sizeof(LogEntry) + job.size() + text.size());
-    auto *entry = new (place)
-        LogEntry{category, code, thread, uint32_t(job.size()), uint32_t(text.size()), 0, cycleCount(), nullptr};
-    char *texts = reinterpret_cast<char *>(entry + 1);
-    std::copy(text.begin(), text.end(), std::copy(job.begin(), job.end(), texts));
-    return std::unique_ptr<LogEntry>(entry);
-}
 
 void LogEntries::append(std::unique_ptr<LogEntry> entry)
 {
@@ -238,7 +227,7 @@ void LogWriter::write(const LogEntries &entries)
     auto add = [&](const LogEntry &entry) NEEDS_LOCK(writeLock) {
         const uint64_t age = now - std::min(now, entry.cycles); // the counters of the cores may differ slightly
         const uint64_t timeUs = nowUs - cyclesToNs(age) / 1000;
-        const std::string_view body = escaped(entry.text(), changed);
+        const std::string_view body = escaped(entry.text, changed);
         if (stdErr.isOpen())
             appendLine(toStdErr, stdErr.fields, entry, timeUs, body);
         if (file.isOpen()) {
@@ -259,14 +248,11 @@ void LogWriter::write(const LogEntries &entries)
         const LogEntry &entry = *next;
         if (entry.droppedBefore) {
             const std::string text = std::to_string(entry.droppedBefore) + " log messages dropped";
-            const std::unique_ptr<LogEntry> note =
-                LogEntry::make(MCoperatorWarning, 0, entry.thread, entry.job(), text);
-            note->cycles = entry.cycles;
-            add(*note);
+            add({MCoperatorWarning, 0, entry.thread, entry.job, text, entry.cycles});
         }
         add(entry);
         for (MetricCounter *metric : metrics)
-            metric->look(entry.text());
+            metric->look(entry.text);
     }
     if (stdErr.isOpen())
         stdErr.write(toStdErr, entries.size());
@@ -279,7 +265,7 @@ void LogWriter::write(const LogEntries &entries)
 void LogWriter::log(LogMsgCategory category, LogMsgCode code, int thread, std::string_view text) noexcept
 {
     try {
-        std::unique_ptr<LogEntry> added = LogEntry::make(category, code, thread, queryJobName(), text);
+        std::unique_ptr<LogEntry> added(new LogEntry{category, code, thread, queryJobName(), std::string(text)});
         if (queueing.load(std::memory_order_acquire))
             return enqueue(std::move(added));
         LogEntries alone;

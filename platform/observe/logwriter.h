@@ -2,6 +2,7 @@
 // sources of this folder use it.
 #pragma once
 
+#include "platform/core/clock.h"
 #include "platform/core/pattern.h"
 #include "platform/observe/log.h"
 #include "platform/threads/lock.h"
@@ -14,26 +15,15 @@
 #include <vector>
 
 namespace observe {
-/// A message, followed by its job name and its text in the same piece of memory.
 struct LogEntry
 {
-    static std::unique_ptr<LogEntry> make(LogMsgCategory category, LogMsgCode code, int thread, std::string_view job,
-                                          std::string_view text);
-    static void operator delete(void *entry) { ::operator delete(entry); }
-
-    std::string_view job() const { return {chars(), jobLength}; }
-    std::string_view text() const { return {chars() + jobLength, textLength}; }
-
     const LogMsgCategory category;
     const LogMsgCode code;
     const int thread;
-    const uint32_t jobLength, textLength;
-    unsigned droppedBefore; // how many messages were dropped right before this one
-    uint64_t cycles;        // the time at which it was logged
-    LogEntry *link;         // the previous message while this one arrives, and the next message afterwards
-
-private:
-    const char *chars() const { return reinterpret_cast<const char *>(this + 1); }
+    const std::string job, text;
+    const uint64_t cycles = cycleCount(); // the time at which it was logged
+    unsigned droppedBefore = 0;           // how many messages were dropped right before this one
+    LogEntry *link = nullptr; // the previous message while this one arrives, and the next message afterwards
 };
 
 /// A linked list of messages. So messages need no memory to move from one list to another.

@@ -36,19 +36,6 @@ public:
     ISpan *createChild(const char *) override { return getNullSpan(); }
 };
 
-// Ids have to be unique, but may be easy to guess. So each thread uses one secure seed and then a fast generator
-// (splitmix64).
-uint64_t randomId()
-{
-    constinit static thread_local uint64_t state = 0;
-    if (!state)
-        secureRandom(sizeof(state), &state);
-    uint64_t mixed = state += 0x9E3779B97F4A7C15;
-    mixed = (mixed ^ (mixed >> 30)) * 0xBF58476D1CE4E5B9;
-    mixed = (mixed ^ (mixed >> 27)) * 0x94D049BB133111EB;
-    return mixed ^ (mixed >> 31);
-}
-
 void formatId(uint64_t id, char (&out)[17]) { snprintf(out, sizeof(out), "%016llx", (unsigned long long)id); }
 
 // Returns `id` if it is safe, and otherwise null. Ids of clients are written to log lines and to the headers of
@@ -76,8 +63,8 @@ struct TraceIds
         if (headers)
             readHeaders(*headers);
         if (!(traceHigh | traceLow)) {
-            traceHigh = randomId();
-            traceLow = randomId();
+            traceHigh = randomNumber();
+            traceLow = randomNumber();
         }
     }
 
@@ -152,8 +139,8 @@ public:
     {
         if (ids.globalId.empty() && ensureGlobalId) {
             char high[17], low[17];
-            formatId(randomId(), high);
-            formatId(randomId(), low);
+            formatId(randomNumber(), high);
+            formatId(randomNumber(), low);
             ids.globalId.append(high).append(low);
         }
         if (!ids.globalId.empty())
@@ -291,7 +278,7 @@ private:
     }
 
     TraceIds ids; // changed only in the constructor
-    const uint64_t spanId = randomId(), parentId;
+    const uint64_t spanId = randomNumber(), parentId;
     std::unique_ptr<Recording> recording;
 };
 } // namespace

@@ -67,18 +67,6 @@ static constexpr auto makeKindTable()
     return table;
 }
 constexpr std::array<KindInfo, StKindCount> observe::kindTable = makeKindTable();
-template <class F> static constexpr observe::KindBits selectKinds(F test)
-{
-    observe::KindBits selected{};
-    for (unsigned i = 0; i < StKindCount; i++)
-        if (test(observe::kindTable[i]))
-            selected[i / 64] |= uint64_t(1) << i % 64;
-    return selected;
-}
-constexpr observe::KindBits observe::summedKinds =
-    selectKinds([](const KindInfo &kind) { return kind.merge == StatsMergeSum; });
-constexpr observe::KindBits observe::pairedKinds =
-    selectKinds([](const KindInfo &kind) { return kind.partner != StKindCount; });
 
 #define STATISTIC_LISTED(kind) kind,
 constinit const StatisticsMapping allStatistics{STATISTIC_KINDS(STATISTIC_LISTED)};
@@ -86,17 +74,6 @@ constinit const StatisticsMapping allStatistics{STATISTIC_KINDS(STATISTIC_LISTED
 StatsMergeAction queryMergeMode(StatisticKind kind) { return observe::queryKind(kind).merge; }
 StatisticMeasure queryMeasure(StatisticKind kind) { return observe::queryKind(kind).measure; }
 const char *queryStatisticName(StatisticKind kind) { return observe::queryKind(kind).name; }
-
-StatisticKind findStatistic(const char *name)
-{
-    std::string_view wanted(name ? name : "");
-    if (wanted.starts_with("St"))
-        wanted.remove_prefix(2);
-    for (unsigned i = 0; i < StKindCount; i++)
-        if (kindNames[i].substr(2) == wanted)
-            return StatisticKind(i);
-    return StKindCount;
-}
 
 StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasure measure)
 {

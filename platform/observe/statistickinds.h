@@ -14,9 +14,6 @@ struct KindInfo
     StatisticKind partner; // the kind that has the same measure in cycles or in time; StKindCount: there is none
 };
 extern const std::array<KindInfo, StKindCount> kindTable;
-using KindBits = std::array<uint64_t, (StKindCount + 63) / 64>;
-extern const KindBits summedKinds; // the kinds whose values are added up
-extern const KindBits pairedKinds; // the kinds that have a partner
 
 inline const KindInfo &queryKind(StatisticKind kind)
 {

@@ -65,17 +65,11 @@ uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action)
 }
 
 /// `value` must not be 0.
-inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
+void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
     const StatsMergeAction rule = kindTable[kind].merge;
     if (rule == StatsMergeSum)
-        increase(counter, value);
-    else
-        combineInto(counter, value, rule);
-}
-
-void CRuntimeStatisticCollection::combineInto(Counter &counter, uint64_t value, StatsMergeAction rule)
-{
+        return increase(counter, value);
     uint64_t old = counter.load(std::memory_order_relaxed);
     if (users == Users::oneThread)
         return counter.store(mergeStatistic(old, value, rule), std::memory_order_relaxed);
@@ -122,39 +116,13 @@ template <class F> void CRuntimeStatisticCollection::forEachNested(F visit) cons
 
 void CRuntimeStatisticCollection::merge(const CRuntimeStatisticCollection &from)
 {
-    if (const Counter *added = from.counters.load(std::memory_order_acquire))
-        mergeCounters(from, added);
+    from.forEachUsed([this](StatisticKind kind, const Counter &counter) {
+        mergeValue(kind, counter.load(std::memory_order_relaxed));
+    });
     from.forEachNested([this](const char *name, const CRuntimeStatisticCollection &section) {
         if (!section.isEmpty())
             queryNested(name).merge(section);
     });
-}
-
-void CRuntimeStatisticCollection::mergeCounters(const CRuntimeStatisticCollection &from, const Counter *added)
-{
-    // Each request merges several collections. These local variables make it faster, because the compiler would read
-    // members again after each change of a counter.
-    Counter *const to = makeCounters();
-    const uint8_t *const toPosition = mapping.position, *const addedPosition = from.mapping.position;
-    const Users toUsers = users;
-    for (unsigned word = 0; word < StatisticsMapping::setWords; word++) {
-        const uint64_t kinds = from.used[word].load(std::memory_order_relaxed), shared = kinds & mapping.members[word];
-        if (!kinds)
-            continue;
-        noteUsed(word, shared);
-        const uint64_t summed = shared & observe::summedKinds[word];
-        forEachKind(word, summed, [=](StatisticKind kind) {
-            increase(to[toPosition[kind] - 1u], added[addedPosition[kind] - 1u].load(std::memory_order_relaxed),
-                     toUsers);
-        });
-        forEachKind(word, shared & ~summed, [&](StatisticKind kind) {
-            if (uint64_t value = from.counterOf(kind).load(std::memory_order_relaxed))
-                combineInto(to[toPosition[kind] - 1u], value, kindTable[kind].merge);
-        });
-        forEachKind(word, kinds & ~shared & observe::pairedKinds[word], [&](StatisticKind kind) {
-            mergeIntoPartner(kind, from.counterOf(kind).load(std::memory_order_relaxed));
-        });
-    }
 }
 
 CRuntimeStatisticCollection &CRuntimeStatisticCollection::queryNested(const char *name)

@@ -182,7 +182,6 @@ StatsMergeAction queryMergeMode(StatisticKind kind);
 uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action);
 StatisticMeasure queryMeasure(StatisticKind kind);
 const char *queryStatisticName(StatisticKind kind); // returns the name without "St", such as "NumRowsProcessed"
-StatisticKind findStatistic(const char *name);      // accepts names with or without "St"; StKindCount: unknown
 /// Appends times as "12ns", "1.234us", "1.234ms" or "1.234s", and all other values as decimal numbers.
 StringBuffer &formatStatistic(StringBuffer &out, uint64_t value, StatisticMeasure measure);
 
@@ -205,18 +204,15 @@ private:
             return;
         kinds[num++] = kind;
         position[kind] = uint8_t(num);
-        members[kind / 64] |= uint64_t(1) << kind % 64;
     }
     constexpr void add(const StatisticsMapping &part)
     {
         for (unsigned i = 0; i < part.num; i++)
             add(part.kinds[i]);
     }
-    static constexpr unsigned setWords = (StKindCount + 63) / 64;
 
     StatisticKind kinds[StKindCount]{};
     uint8_t position[StKindCount + 1]{}; // counted from 1; 0: not in the set; StKindCount is never in the set
-    uint64_t members[setWords]{};        // one bit for each kind
     unsigned num = 0;
     static_assert(StKindCount <= UINT8_MAX);
 };
@@ -294,7 +290,7 @@ private:
     Counter &useKnown(StatisticKind kind)
     {
         Counter *all = makeCounters();
-        noteUsed(kind / 64, uint64_t(1) << kind % 64);
+        noteUsed(used[kind / 64], uint64_t(1) << kind % 64);
         return all[mapping.position[kind] - 1u];
     }
     Counter *makeCounters()
@@ -304,40 +300,34 @@ private:
     }
     Counter *makeFirst() noexcept; // destructors count, too
     bool isUsed(StatisticKind kind) const { return used[kind / 64].load(std::memory_order_relaxed) >> kind % 64 & 1; }
-    void noteUsed(unsigned word, uint64_t kinds)
+    void noteUsed(std::atomic<uint64_t> &word, uint64_t kind)
     {
-        const uint64_t before = used[word].load(std::memory_order_relaxed);
-        if (!(kinds & ~before))
+        const uint64_t before = word.load(std::memory_order_relaxed);
+        if (before & kind)
             return;
         if (users == Users::oneThread)
-            used[word].store(before | kinds, std::memory_order_relaxed);
+            word.store(before | kind, std::memory_order_relaxed);
         else
-            used[word].fetch_or(kinds, std::memory_order_relaxed);
+            word.fetch_or(kind, std::memory_order_relaxed);
     }
-    void increase(Counter &counter, uint64_t value) { increase(counter, value, users); }
-    static void increase(Counter &counter, uint64_t value, Users users)
+    void increase(Counter &counter, uint64_t value)
     {
         if (users == Users::oneThread)
             counter.store(counter.load(std::memory_order_relaxed) + value, std::memory_order_relaxed);
         else
             counter.fetch_add(value, std::memory_order_relaxed);
     }
-    void mergeCounters(const CRuntimeStatisticCollection &from, const Counter *added);
     void mergeInto(Counter &counter, StatisticKind kind, uint64_t value);
     void mergeIntoPartner(StatisticKind kind, uint64_t value);
-    void combineInto(Counter &counter, uint64_t value, StatsMergeAction rule);
-    template <class F> static void forEachKind(unsigned word, uint64_t kinds, F visit)
-    {
-        for (; kinds; kinds &= kinds - 1)
-            visit(StatisticKind(word * 64 + unsigned(std::countr_zero(kinds))));
-    }
     template <class F> void forEachUsed(F visit) const
     {
         if (!counters.load(std::memory_order_acquire))
             return;
-        for (unsigned word = 0; word < StatisticsMapping::setWords; word++)
-            forEachKind(word, used[word].load(std::memory_order_relaxed),
-                        [&](StatisticKind kind) { visit(kind, counterOf(kind)); });
+        for (unsigned word = 0; word < std::size(used); word++)
+            for (uint64_t kinds = used[word].load(std::memory_order_relaxed); kinds; kinds &= kinds - 1) {
+                const auto kind = StatisticKind(word * 64 + unsigned(std::countr_zero(kinds)));
+                visit(kind, counterOf(kind));
+            }
     }
     /// Only for kinds that the mapping has, and after the first use.
     Counter &counterOf(StatisticKind kind) const
@@ -358,7 +348,7 @@ private:
     std::atomic<Counter *> counters{nullptr}; // made when the first one is used, because most activities use none
     /// Tells which counters were used, because most collections use only a few. When the counters are cleared, the bits
     /// stay set if other threads may be adding values.
-    std::atomic<uint64_t> used[StatisticsMapping::setWords]{};
+    std::atomic<uint64_t> used[(StKindCount + 63) / 64]{};
     std::atomic<Sections *> nested{nullptr};
 };
 

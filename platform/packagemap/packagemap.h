@@ -94,7 +94,6 @@ public:
     bool isPreload() const { return node && node->readBool("@preload"); }
     const IPropertyTree *queryTree() const { return node.get(); }
     hash64_t queryHash() const { return hash; }
-    void setHash(hash64_t value) { hash = value; }
     const char *queryId() const { return node ? node->queryAttribute("@id") : nullptr; }
 
     /// Finds the element of this kind with this "@id", and returns the elements `path` below it. Case is ignored in the

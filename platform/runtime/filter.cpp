@@ -96,13 +96,6 @@ public:
         included = ranges[range].high.included;
         return ranges[range].high.data();
     }
-    const byte *querySingleValue() const override
-    {
-        if (ranges.size() != 1)
-            return nullptr;
-        const End &low = ranges[0].low, &high = ranges[0].high;
-        return low.included && high.included && low.value == high.value ? low.data() : nullptr;
-    }
     int compareWithRange(const byte *value, unsigned range) const override
     {
         const Range &r = ranges[range];
@@ -306,9 +299,7 @@ public:
         const char *equals = strchr(at, '=');
         if (!equals)
             failFilter("'=' expected", at);
-        std::string name(at, equals);
-        name.erase(0, name.find_first_not_of(' '));
-        name.erase(name.find_last_not_of(' ') + 1);
+        const std::string name(trimBlanks({at, equals}));
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
             throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),

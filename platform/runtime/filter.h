@@ -25,7 +25,6 @@ struct IFieldFilter : IInterface
     // Returns the limit in the stored form of the field, or null if there is none.
     virtual const byte *queryLow(unsigned range, bool &included) const = 0;
     virtual const byte *queryHigh(unsigned range, bool &included) const = 0;
-    virtual const byte *querySingleValue() const = 0; // null: the filter may accept more than one value
     // Returns -1 for a value below the range, 0 inside, and 1 above.
     virtual int compareWithRange(const byte *value, unsigned range) const = 0;
     virtual bool matches(const byte *value) const = 0;

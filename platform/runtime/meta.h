@@ -138,7 +138,6 @@ public:
         BorrowedOutputMetaData::set(m);
         kept.set(m);
     }
-    void clear() { set(nullptr); }
 
 private:
     Linked<IOutputMetaData> kept;

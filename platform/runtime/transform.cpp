@@ -38,9 +38,6 @@ ICsvToRowTransformer &rtlNeedCsvTransformer(IOutputMetaData *meta)
 
 // ---- Reading ---------------------------------------------------------------------------------------------------
 
-static constexpr char blanks[] = " \t\r\n";
-static bool isBlank(std::string_view text) { return text.find_first_not_of(blanks) == text.npos; }
-
 // Data is written in hex, with two digits for each byte. The result may point into `room`.
 static std::string_view storedText(const RtlFieldType &type, std::string_view text, const char *field,
                                    MemoryBuffer &room)
@@ -48,8 +45,7 @@ static std::string_view storedText(const RtlFieldType &type, std::string_view te
     if (type.kind != RtlTypeKind::data)
         return text;
     const std::string_view all = text;
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    text.remove_suffix(text.size() - (text.find_last_not_of(blanks) + 1));
+    text = trimBlanks(text);
     auto *bytes = static_cast<byte *>(room.reserve(text.size() / 2 + 1));
     const size32_t length = rtlDecodeHex(text, bytes);
     if (length * 2 != text.size())
@@ -75,7 +71,7 @@ static void appendItem(MemoryBuffer &out, const RtlFieldType &type, std::string_
 
 static void checkSingle(IColumnProvider &from, const char *path, std::string_view text, const char *field)
 {
-    if (isBlank(text) && from.isObject(path))
+    if (trimBlanks(text).empty() && from.isObject(path))
         throwErrorf(MSGAUD_user, errorBadText, "%s has to be a single value", field);
 }
 
@@ -104,7 +100,7 @@ public:
     {
         Owned<IColumnProvider> row = get(i);
         std::string_view text;
-        if (isPlain && ((row->queryText("", text) && !isBlank(text) && !row->count("*")) || isArray(*row)))
+        if (isPlain && ((row->queryText("", text) && !trimBlanks(text).empty() && !row->count("*")) || isArray(*row)))
             throwErrorf(MSGAUD_user, errorBadText, "%s is a dataset, but one of its values is not a row", path);
         return row;
     }
@@ -118,7 +114,7 @@ private:
     static bool isEmpty(IColumnProvider &element)
     {
         std::string_view text;
-        return (!element.queryText("", text) || isBlank(text)) && !element.count("*");
+        return (!element.queryText("", text) || trimBlanks(text).empty()) && !element.count("*");
     }
 
     IColumnProvider &from;
@@ -233,7 +229,7 @@ size32_t RecordCsvTransformer::transform(ARowBuilder &builder, const unsigned *l
         if (record.typeOf(i).isText() && !rtlIsUtf8(size32_t(text.size()), text.data()))
             text = {rtlToUtf8(utf8, size32_t(text.size()), text.data()).text(), utf8.length()};
         const bool isSingle = record.typeOf(i).isSingle();
-        if (!isSingle && !isBlank(text))
+        if (!isSingle && !trimBlanks(text).empty())
             throwErrorf(MSGAUD_user, errorBadText, "%s is a list, so it cannot be read from a column of CSV",
                         record.nameOf(i));
         if (data[i] && isSingle)

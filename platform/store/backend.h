@@ -82,7 +82,6 @@ public:
     StoreReadScope(const StoreReadScope &) = delete;
     StoreReadScope &operator=(const StoreReadScope &) = delete;
 
-    static bool isSet() { return present; }
     static void check(unsigned unansweredMs = 0)
     {
         if (present)

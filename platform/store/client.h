@@ -46,7 +46,6 @@ public:
 
     IStoreBackend &queryBackend() const { return *backend; }
     SessionId querySession() const { return session; }
-    IGroup &queryServers() const { return *servers; }
     Subscriptions &querySubscriptions() { return *subscriptions; }
     bool hasEnded() const { return ended.load(std::memory_order_acquire); }
     void checkLive() const;

@@ -15,13 +15,6 @@ namespace {
 
 constexpr unsigned lockBits = StoreModeRead | StoreModeWrite;
 
-std::string bytesOf(const IPropertyTree *tree)
-{
-    MemoryBuffer bytes;
-    serializePTree(tree, bytes);
-    return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
-}
-
 bool isBlank(const IPropertyTree &element)
 {
     const char *text = element.queryText(nullptr);
@@ -251,7 +244,7 @@ bool StoreConnection::assemble()
         if (apart)
             continue;
         Owned<IPropertyTree> piece(treeOfEntry(entry.tree, place.parsed.steps.back()));
-        loaded[entry.path] = bytesOf(piece.get());
+        loaded[entry.path] = serializePTree(piece.get());
         if (place.entrySteps == path.entrySteps) // this entry comes first
             root = std::move(piece);
         else
@@ -345,7 +338,7 @@ void StoreConnection::cut(IPropertyTree &element, const std::string &at, const s
         }
         cut(child, childPath, childForm, out);
         if (value || loaded.count(childPath) || !isBlank(child))
-            out[childPath] = bytesOf(&child);
+            out[childPath] = serializePTree(&child);
         element.removeChild(&child);
     }
 }
@@ -354,12 +347,12 @@ void StoreConnection::writePieces()
 {
     Pieces pieces;
     if (path.whole && !hasCollectionsBelow(path.form)) {
-        pieces[path.entry] = bytesOf(tree.get());
+        pieces[path.entry] = serializePTree(tree.get());
     } else {
         Owned<IPropertyTree> rest(copyPTree(tree.get()));
         cut(*rest, path.entry, path.form, pieces);
         if (path.whole || loaded.count(path.entry) || !isBlank(*rest) || pieces.empty())
-            pieces[path.entry] = bytesOf(rest.get());
+            pieces[path.entry] = serializePTree(rest.get());
     }
 
     std::vector<MemoryBuffer> trees;

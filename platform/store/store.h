@@ -51,7 +51,6 @@ class CPilkVersion
 public:
     explicit CPilkVersion(const char *version) : text(version) {}
     int compare(const char *version) const; // compares by numbers: "3.12" is above "3.9"
-    const char *queryText() const { return text.get(); }
 
 private:
     StringAttr text;

@@ -1,7 +1,6 @@
 #include "platform/store/update.h"
 #include "platform/core/clock.h"
 #include "platform/store/storepath.h"
-#include <cstring>
 
 void StoreWrites::add(const std::string &entry, const IPropertyTree &tree, int64_t expectedVersion, uint64_t *written)
 {
@@ -35,18 +34,6 @@ bool StoreWrites::run(bool durable, IRemoteConnection *closed)
     return write(true); // this call waits longer
 }
 
-static MemoryBuffer bytesOf(const IPropertyTree &tree)
-{
-    MemoryBuffer bytes;
-    serializePTree(&tree, bytes);
-    return bytes;
-}
-
-static bool isSame(const MemoryBuffer &left, const MemoryBuffer &right)
-{
-    return left.length() == right.length() && !memcmp(left.toByteArray(), right.toByteArray(), left.length());
-}
-
 std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
                                   const std::function<void(StoreTrees &trees, StoreWrites &more)> &change)
 {
@@ -57,10 +44,10 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
     for (;; sleepMs(1 + unsigned(nsTick() / 1000 % longestPauseMs))) {
         getStoreBackend()->readEach(known);
         StoreTrees trees;
-        std::vector<MemoryBuffer> before;
+        std::vector<std::string> before;
         for (StoreEntry &entry : known) {
             trees.emplace_back(treeOfEntry(entry.tree, StorePath(entry.path.c_str()).parsed.steps.back()));
-            before.push_back(bytesOf(*trees.back()));
+            before.push_back(serializePTree(trees.back().get()));
         }
         std::vector<uint64_t> versions(known.size());
         StoreWrites writes;
@@ -68,7 +55,7 @@ std::vector<uint64_t> updateStore(const std::vector<std::string> &entries,
         for (size_t i = 0; i < known.size(); ++i) {
             if (!trees[i] && known[i].version)
                 writes.remove(known[i].path, int64_t(known[i].version));
-            else if (trees[i] && !isSame(bytesOf(*trees[i]), before[i]))
+            else if (trees[i] && serializePTree(trees[i].get()) != before[i])
                 writes.add(known[i].path, *trees[i], int64_t(known[i].version), &versions[i]);
         }
         if (writes.run())

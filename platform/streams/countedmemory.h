@@ -53,7 +53,6 @@ public:
     bool empty() const { return !count; }
     T &operator[](size_t place) { return elements[place]; }
     const T &operator[](size_t place) const { return elements[place]; }
-    T &back() { return elements[count - 1]; }
     T *data() { return elements; }
     T *begin() { return elements; }
     T *end() { return elements + count; }

@@ -117,12 +117,39 @@ private:
     std::atomic<Pool *> made{nullptr};
 };
 
-class FixedAllocator : public AllocatorBase
+template <class Pool> class PooledAllocator : public AllocatorBase
+{
+public:
+    using AllocatorBase::AllocatorBase;
+
+    void gatherStats(CRuntimeStatisticCollection &into) override
+    {
+        if (Pool *made = pool.query())
+            made->gatherStats(into);
+    }
+    void releaseAllRows() override
+    {
+        if (Pool *made = pool.query())
+            made->freeAll();
+    }
+    void trim() override
+    {
+        if (Pool *made = pool.query())
+            made->trim();
+    }
+
+protected:
+    void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
+
+    PoolWhenUsed<Pool> pool;
+};
+
+class FixedAllocator : public PooledAllocator<IRowPool>
 {
 public:
     FixedAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
                    unsigned activityId, unsigned heapFlags)
-        : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), size(meta->getFixedSize()),
+        : PooledAllocator(cache, rowManager, meta, activityId, heapFlags), size(meta->getFixedSize()),
           needsEnd(meta->getMetaFlags() & MDFneeddestruct)
     {
     }
@@ -142,36 +169,18 @@ public:
             HeapletBase::armEnd(row);
         return row;
     }
-    void gatherStats(CRuntimeStatisticCollection &into) override
-    {
-        if (IRowPool *made = pool.query())
-            made->gatherStats(into);
-    }
-    void releaseAllRows() override
-    {
-        if (IRowPool *made = pool.query())
-            made->freeAll();
-    }
-    void trim() override
-    {
-        if (IRowPool *made = pool.query())
-            made->trim();
-    }
 
 private:
-    void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
-
     const size32_t size;
     const bool needsEnd;
-    PoolWhenUsed<IRowPool> pool;
 };
 
-class VariableAllocator : public AllocatorBase
+class VariableAllocator : public PooledAllocator<IVariableRowPool>
 {
 public:
     VariableAllocator(IRowAllocatorMetaActIdCache *cache, IRowManager &rowManager, IOutputMetaData *meta,
                       unsigned activityId, unsigned heapFlags, bool alwaysEnds = false)
-        : AllocatorBase(cache, rowManager, meta, activityId, heapFlags), initialSize(meta->getRecordSize(nullptr)),
+        : PooledAllocator(cache, rowManager, meta, activityId, heapFlags), initialSize(meta->getRecordSize(nullptr)),
           needsEnd(alwaysEnds || (meta->getMetaFlags() & MDFneeddestruct))
     {
     }
@@ -195,24 +204,8 @@ public:
             HeapletBase::armEnd(finished);
         return finished;
     }
-    void gatherStats(CRuntimeStatisticCollection &into) override
-    {
-        if (IVariableRowPool *made = pool.query())
-            made->gatherStats(into);
-    }
-    void releaseAllRows() override
-    {
-        if (IVariableRowPool *made = pool.query())
-            made->freeAll();
-    }
-    void trim() override
-    {
-        if (IVariableRowPool *made = pool.query())
-            made->trim();
-    }
 
 protected:
-    void endRow(void *row) override { meta->destruct(static_cast<byte *>(row)); }
     IVariableRowPool &usePool()
     {
         return pool.use([this] {
@@ -222,7 +215,6 @@ protected:
 
     const size32_t initialSize;
     const bool needsEnd;
-    PoolWhenUsed<IVariableRowPool> pool;
 
 private:
     /// A row of unknown size starts with the size that the last one reached, so that few rows have to move while they

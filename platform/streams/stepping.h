@@ -41,12 +41,6 @@ public:
     unsigned queryFlags() const { return flags; }
     IMultipleStepSeekInfo *queryExtraSeeks() const { return extraSeeks; } // borrowed; null on agents
     bool returnMismatches() const { return flags & SSEFreturnMismatches; }
-    bool readAhead() const { return flags & SSEFreadAhead; }
-    void set(unsigned newFlags, IMultipleStepSeekInfo *newSeeks)
-    {
-        flags = newFlags;
-        extraSeeks = newSeeks;
-    }
 
 private:
     unsigned flags;

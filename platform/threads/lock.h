@@ -359,11 +359,6 @@ public:
         LockScope block(lock);
         queue.enqueue(entry);
     }
-    void enqueueHead(T *entry)
-    {
-        LockScope block(lock);
-        queue.enqueueHead(entry);
-    }
     T *dequeue()
     {
         LockScope block(lock);
@@ -378,35 +373,13 @@ public:
         entry = queue.dequeue();
         return true;
     }
-    T *item(unsigned fromOldest) const
-    {
-        LockScope block(lock);
-        return queue.item(fromOldest);
-    }
-    void replace(unsigned fromOldest, T *entry)
-    {
-        LockScope block(lock);
-        queue.replace(fromOldest, entry);
-    }
-    T *remove(unsigned fromOldest)
-    {
-        LockScope block(lock);
-        return queue.remove(fromOldest);
-    }
     unsigned ordinality() const
     {
         LockScope block(lock);
         return queue.ordinality();
-    }
-    void clear()
-    {
-        LockScope block(lock);
-        queue.clear();
     }
 
 private:
     mutable BriefMutex lock;
     QueueOf<T> queue GUARDED_BY(lock);
 };
-
-using SafeRowQueue = SafeQueueOf<const void>;

@@ -264,8 +264,6 @@ struct PTree::NameIndex
     // All slots before it are empty, so that removing children from the front does not search them again and again.
     unsigned first = 0;
     unsigned usedChains = 0;
-    // The chain that the last child was added to, because successive children often have the same name.
-    size_t latest = 0;
     std::vector<uint32_t> next; // has an entry for each slot, and as much room as the list
     std::vector<Chain> chains;  // their number is a power of two
     // Used while markPacked is set. The packed children belong before this slot, and have the same name as the child
@@ -290,16 +288,10 @@ struct PTree::NameIndex
     {
         next.push_back(NotFound);
         std::string_view name = list.slots[position]->nameView();
-        if (position && latest < chains.size() && chains[latest].tail == position - 1 && list.slots[position - 1] &&
-            list.slots[position - 1]->nameView() == name) {
-            next[position - 1] = chains[latest].tail = position;
-            return true;
-        }
         unsigned hash = hashName(name, ignoreCase);
         if (Chain *chain = find(list, name, hash, ignoreCase)) {
             next[chain->tail] = position;
             chain->tail = position;
-            latest = size_t(chain - chains.data());
             return true;
         }
         if (usedChains >= chains.size() / 4 * 3)
@@ -309,7 +301,6 @@ struct PTree::NameIndex
         while (chains[i].tail != NotFound)
             i = (i + 1) & mask;
         chains[i] = {hash, position, position};
-        latest = i;
         ++usedChains;
         return true;
     }

@@ -404,8 +404,7 @@ private:
     // element that has the array's name. Otherwise the element would look like an empty array (see isObject).
     bool isLoneBlank(std::string_view content)
     {
-        return isFirstItem && isParameter(open.back().name) &&
-               content.find_first_not_of(" \t\r\n") == std::string_view::npos && isArrayOver();
+        return isFirstItem && isParameter(open.back().name) && trimBlanks(content).empty() && isArrayOver();
     }
     bool isLoneEmptyRow()
     {
@@ -587,7 +586,7 @@ bool isObject(const IPropertyTree &element)
     const bool mayBeItem = tree.childCount() == 1;
     return tree.forEachChild([mayBeItem](PTree &child) {
         return !mayBeItem || child.nameView() != "Item" || child.childCount() ||
-               child.contentView().find_first_not_of(" \t\r\n") != std::string_view::npos;
+               !trimBlanks(child.contentView()).empty();
     });
 }
 

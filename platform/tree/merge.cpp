@@ -145,12 +145,6 @@ private:
                            [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
         return key.append(1, '\0').append(id->nameView()).append(1, '=').append(id->valueView());
     }
-    static std::string bytesOf(const PTree &element)
-    {
-        MemoryBuffer bytes;
-        serializeElement(element, bytes);
-        return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
-    }
 
     void mergeByKey(PTree &source, std::string key)
     {
@@ -177,11 +171,11 @@ private:
             contentsKnown = true;
             target.forEachChild([this](PTree &child) {
                 if (keyOf(child).empty())
-                    contents.insert(bytesOf(child));
+                    contents.insert(serializePTree(&child));
                 return false;
             });
         }
-        if (contents.insert(bytesOf(source)).second)
+        if (contents.insert(serializePTree(&source)).second)
             target.addChild(nullptr, linked(&source));
     }
 
@@ -237,6 +231,13 @@ void serializePTree(const IPropertyTree *tree, MemoryBuffer &out)
     out.append(byte(tree ? formTree : formNull));
     if (tree)
         serializeElement(*PTree::of(tree), out);
+}
+
+std::string serializePTree(const IPropertyTree *tree)
+{
+    MemoryBuffer bytes;
+    serializePTree(tree, bytes);
+    return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
 }
 
 IPropertyTree *deserializePTree(MemoryBuffer &in, unsigned flags)

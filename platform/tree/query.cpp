@@ -155,19 +155,9 @@ bool isOwnContent(const char *path) { return !path || !*path || (path[0] == '.' 
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-std::string_view withoutBlanks(std::string_view text)
-{
-    size_t start = text.find_first_not_of(" \t\r\n");
-    return start == std::string_view::npos ? std::string_view() : text.substr(start);
-}
+bool isWord(std::string_view text, const char *word) { return sameName(text, word, true); }
 
-bool isWord(std::string_view text, const char *word)
-{
-    size_t end = text.find_last_not_of(" \t\r\n");
-    return end != std::string_view::npos && sameName(text.substr(0, end + 1), word, true);
-}
-
-// The value of a text that has no leading blanks. Values that do not fit in 64 bits become the largest number.
+// The value of a trimmed text. Values that do not fit in 64 bits become the largest number.
 struct Whole
 {
     bool negative = false;
@@ -324,7 +314,7 @@ bool PTree::readText(const char *path, StringBuffer &out) const
 
 bool PTree::readBool(const char *path, bool dft) const
 {
-    std::string_view text = withoutBlanks(value(path).text);
+    std::string_view text = trimBlanks(value(path).text);
     if (text.empty())
         return dft;
     return isWord(text, "true") || isWord(text, "yes") || isWord(text, "on") || parseReal(text) != 0;
@@ -332,7 +322,7 @@ bool PTree::readBool(const char *path, bool dft) const
 
 int PTree::readInt(const char *path, int dft) const
 {
-    std::string_view text = withoutBlanks(value(path).text);
+    std::string_view text = trimBlanks(value(path).text);
     if (text.empty())
         return dft;
     Whole number = parseWhole(text);
@@ -343,7 +333,7 @@ int PTree::readInt(const char *path, int dft) const
 
 int64_t PTree::readInt64(const char *path, int64_t dft) const
 {
-    std::string_view text = withoutBlanks(value(path).text);
+    std::string_view text = trimBlanks(value(path).text);
     if (text.empty())
         return dft;
     Whole number = parseWhole(text);
@@ -354,7 +344,7 @@ int64_t PTree::readInt64(const char *path, int64_t dft) const
 
 double PTree::readReal(const char *path, double dft) const
 {
-    std::string_view text = withoutBlanks(value(path).text);
+    std::string_view text = trimBlanks(value(path).text);
     return text.empty() ? dft : parseReal(text);
 }
 

@@ -247,6 +247,7 @@ void mergePTree(IPropertyTree *target, const IPropertyTree *source);
 IPropertyTree *copyPTreeWithoutSecrets(const IPropertyTree *tree);
 
 void serializePTree(const IPropertyTree *tree, MemoryBuffer &out);            // `tree` may be null
+std::string serializePTree(const IPropertyTree *tree);                        // returns the same bytes
 IPropertyTree *deserializePTree(MemoryBuffer &in, unsigned flags = ipt_none); // returns null if null was written
 
 void countPTrees(unsigned &local, unsigned &atom); // counts the existing elements without and with ipt_lowmem

@@ -36,12 +36,6 @@ std::string entryOf(const char *collection, const char *key, const char *value)
 std::string workunitEntry(const char *wuid) { return entryOf("WorkUnits/WorkUnit", "@id", wuid); }
 std::string abortEntry(const char *wuid) { return entryOf("WorkUnits/Abort", "@id", wuid); }
 
-std::string toBytes(const IPropertyTree *tree)
-{
-    MemoryBuffer bytes;
-    serializePTree(tree, bytes);
-    return {reinterpret_cast<const char *>(bytes.toByteArray()), bytes.length()};
-}
 IPropertyTree *fromBytes(const std::string &bytes)
 {
     MemoryBuffer buffer;
@@ -304,7 +298,7 @@ void StoredWorkUnit::commit(bool endsUpdate)
         return;
     WriteLockScope block(content);
     StoreWrites writes;
-    std::string bytes = toBytes(tree.get());
+    std::string bytes = serializePTree(tree.get());
     if (bytes != storedBytes)
         writes.add(entry, *tree);
     bool isShared = false; // whether there are persists, which all workunits share

@@ -90,7 +90,6 @@ class CWorkflowItems : public CInterface
 public:
     explicit CWorkflowItems(unsigned size); // has room for this many items, but is empty
     explicit CWorkflowItems(const IPropertyTree *workflow);
-    static unsigned count(const IPropertyTree *workflow); // null returns 0
 
     void addClone(const CWorkflowItem &item); // throws if the id is in use
     unsigned ordinality() const { return items.ordinality(); }

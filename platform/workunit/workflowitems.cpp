@@ -108,8 +108,6 @@ CWorkflowItems::CWorkflowItems(const IPropertyTree *workflow)
             add(new CWorkflowItem(item));
 }
 
-unsigned CWorkflowItems::count(const IPropertyTree *workflow) { return workflow ? workflow->countMatches("Item") : 0; }
-
 void CWorkflowItems::addClone(const CWorkflowItem &item) { add(new CWorkflowItem(item)); }
 
 void CWorkflowItems::add(CWorkflowItem *taken)

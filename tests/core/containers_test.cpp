@@ -66,10 +66,6 @@ TEST(Arrays, OfPointersBehaveLikeAVector)
             array.insert(entry, at);
             model.insert(model.begin() + at, entry);
             break;
-        case 4:
-            array.grow(at + 1);
-            model.resize(std::max(model.size(), at + 1ul));
-            break;
         case 5: {
             UnownedArrayOf<int> copy(array), other;
             other.append(entry);
@@ -103,8 +99,8 @@ TEST(Arrays, PositionsAreChecked)
     StringArray texts;
     values.append(1);
     const std::function<void()> wrong[] = {[&] { objects.item(0); },     [&] { (void)objects.detachLast(); },
-                                           [&] { borrowed.remove(0); },  [&] { borrowed.exchange(0, 0); },
-                                           [&] { values.insert(3, 2); }, [&] { values.remove(1, 0xFFFFFFFF); },
+                                           [&] { borrowed.remove(0); },  [&] { values.item(1); },
+                                           [&] { values.remove(1, 0xFFFFFFFF); },
                                            [&] { texts.item(0); },       [&] { texts.insert("x", 1); }};
     for (auto &action : wrong)
         EXPECT_TRUE(errorOf(action).starts_with("1413: Assertion failed: SELF::isItem(pos) at ")) << errorOf(action);
@@ -119,34 +115,17 @@ TEST(Queue, BehavesLikeADeque)
     for (int step = 0; step < 5000; ++step) {
         random = random * 1103515245 + 12345;
         int *entry = (random >> 8) % 10 ? &entries[(random >> 8) % 50] : nullptr;
-        switch ((random >> 20) % 5) {
-        case 0:
-        case 1:
+        if ((random >> 20) % 5 < 3) {
             queue.enqueue(entry);
             model.push_back(entry);
-            break;
-        case 2:
-            queue.enqueueHead(entry);
-            model.push_front(entry);
-            break;
-        case 3:
-            if (!model.empty()) {
-                ASSERT_EQ(queue.dequeue(), model.front());
-                model.pop_front();
-            }
-            break;
-        default:
-            if (!model.empty()) {
-                unsigned at = (random >> 8) % unsigned(model.size());
-                ASSERT_EQ(queue.remove(at), model[at]);
-                model.erase(model.begin() + at);
-            }
+        } else if (!model.empty()) {
+            ASSERT_EQ(queue.dequeue(), model.front());
+            model.pop_front();
         }
         ASSERT_EQ(queue.ordinality(), model.size());
-        for (unsigned i = 0; i < model.size(); ++i)
-            ASSERT_EQ(queue.item(i), model[i]);
     }
-    queue.clear();
+    for (int *entry : model)
+        ASSERT_EQ(queue.dequeue(), entry);
     EXPECT_EQ(queue.dequeue(), nullptr);
     QueueOf<const void> rows;
     rows.enqueue("row");

@@ -16,7 +16,7 @@ protected:
         NodeTest::SetUp();
         std::vector<std::string> publishing{"--config=node.yaml"};
         for (const char *query : {"parameters", "visits", "branches", "divisors", "collatz", "titlecase", "badges",
-                                  "squares", "shelf", "parts"})
+                                  "squares", "shelf", "parts", "customers"})
             publishing.push_back(copyLibrary(query));
         std::string output;
         ASSERT_EQ(run("quirnpublish", publishing, &output), 0) << output;
@@ -67,6 +67,11 @@ TEST_F(ManualTest, ExamplesAnswer)
          "names: it is a dataset, but one of its values is not a row: send a list of objects, [{...}]"},
         {"badges", R"("names": [{"txet": "ada"}, {}, {"txet": "tim"}])",
          R"(names: the query knows no field of these rows, such as \"txet\")"},
+        {"customers", R"("customers": [{"email": "a", "orders": [{"itm": "Tea"}]}])",
+         R"(customers: the query knows no field of these rows, such as \"orders/itm\")"},
+        {"customers",
+         R"("customers": [{"orders": [{"id": 1}]}, {"orders": []}, {"orders": [{"id": 2, "item": "Tea"}]}])",
+         R"("Row": [{"item": "Tea"}])"},
         {"parameters", R"("word": "Hi", "people": [{"id": 5}, {"id": 6, "name": "Tim"}])",
          R"("Row": [{"text": "Hi .","price": 0},{"text": "Hi Tim.","price": 0}])"},
         {"badges", R"("names": [{"text": "ada"}], "other": 1, "Names": [{"text": "tim"}])",

@@ -168,15 +168,12 @@ public:
     {
         for (unsigned i = 0; i < numNodes; ++i)
             nodes.emplace_back(directory, std::to_string(i), i + 10);
-        writeConfiguration(
-            configPath, port, nodes,
-            "expert: {storeBackend: postgres}\nstoreDatabase: " + database.settings() +
-                "\nquerySets: corpus\nqueryDir: queries\ntotalMemoryLimit: 256M" +
-                // Mapped files change while requests read them, and members of an array cannot start over.
-                "\nuseMemoryMappedIndexes: false"
-                "\nagentQueryReleaseDelaySeconds: 1\nlowTimeout: " +
-                (isSanitized ? "5000" : "1000") +
-                (numNodes > 1 ? "\nagentConfig: cyclic\nnumDataCopies: 2" : "\nlocalAgent: true"));
+        writeConfiguration(configPath, port, nodes,
+                           "expert: {storeBackend: postgres}\nstoreDatabase: " + database.settings() +
+                               "\nquerySets: corpus\nqueryDir: queries\ntotalMemoryLimit: 256M"
+                               "\nagentQueryReleaseDelaySeconds: 1\nlowTimeout: " +
+                               (isSanitized ? "5000" : "1000") +
+                               (numNodes > 1 ? "\nagentConfig: cyclic\nnumDataCopies: 2" : "\nlocalAgent: true"));
     }
     ~LiveSite()
     {

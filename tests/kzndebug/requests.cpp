@@ -46,13 +46,6 @@ std::string ask(const MemoryBuffer &request, uint32_t uid = getNextRuid())
     return (answer->activityId == QUIRN_EXCEPTION ? "ERROR " : "") + std::string(static_cast<const char *>(row.get()));
 }
 
-std::string ask(const DebugRequestBase &request, uint32_t uid = getNextRuid())
-{
-    MemoryBuffer bytes;
-    request.serialize(bytes);
-    return ask(bytes, uid);
-}
-
 TEST(DebugRequests, FindWhatIsThereAndAreExecutedOnce)
 {
     LocalAgents agents([](TestActivity &) { return nullptr; });
@@ -61,10 +54,10 @@ TEST(DebugRequests, FindWhatIsThereAndAreExecutedOnce)
     EXPECT_EQ(edge->queryProxyId(), id);
     const uint32_t uid = getNextRuid();
     for (int repeated = 0; repeated < 3; ++repeated)
-        EXPECT_EQ(ask(DebugRequestPrintEdge(id, 2, 0), uid), "<n>21</n>\n");
-    EXPECT_EQ(ask(DebugRequestPrintEdge(id, 2, 0)), "<n>22</n>\n");
-    EXPECT_EQ(ask(DebugRequestOutputChildGraph(id, 0)), ""); // it is no graph
-    EXPECT_EQ(ask(DebugRequestPrintEdge(id + 1, 0, 0)), "");
+        EXPECT_EQ(ask(makeDebugRequest(DEBUGREQUEST_PRINTEDGE, id, 2, 0), uid), "<n>21</n>\n");
+    EXPECT_EQ(ask(makeDebugRequest(DEBUGREQUEST_PRINTEDGE, id, 2, 0)), "<n>22</n>\n");
+    EXPECT_EQ(ask(makeDebugRequest(DEBUGREQUEST_OUTPUTCHILDGRAPH, id, 0)), ""); // it is no graph
+    EXPECT_EQ(ask(makeDebugRequest(DEBUGREQUEST_PRINTEDGE, id + 1, 0, 0)), "");
 
     MemoryBuffer unknown, cut;
     unknown.append(byte(7)).append(id);
@@ -73,7 +66,7 @@ TEST(DebugRequests, FindWhatIsThereAndAreExecutedOnce)
     EXPECT_EQ(ask(cut).find("ERROR"), 0u);
 
     edge->proxyId.withdraw();
-    EXPECT_EQ(ask(DebugRequestPrintEdge(id, 2, 0)), "");
+    EXPECT_EQ(ask(makeDebugRequest(DEBUGREQUEST_PRINTEDGE, id, 2, 0)), "");
     EXPECT_EQ(edge->queryProxyId(), 0u);
 }
 

@@ -216,14 +216,22 @@ TEST_F(ListenerTest, HttpConversations)
         EXPECT_NE(at = ordered.find(next, at), std::string::npos) << ordered;
 }
 
-TEST_F(ListenerTest, RequestsOfAnyLengthCanStartOver)
+TEST_F(ListenerTest, RequestsOfAnyLengthAndMembersCanStartOver)
 {
     serve();
     for (const size_t length : {10, 100000}) {
         FakeContext::faultyCopies = 2;
         const std::string text = R"({"foo": {"x": 1, "y": ")" + std::string(length, 'y') + "\"}}";
         EXPECT_EQ(ask(post("/any", jsonType, text)), reply("200 OK", jsonType, jsonReply)) << length;
-        EXPECT_EQ(FakeContext::faultyCopies, 0u);
+        EXPECT_LT(FakeContext::faultyCopies, 0);
+    }
+    for (const char *url : {"/any", "/any/foo/json/result(Out)"}) {
+        FakeContext::faultyCopies = 3;
+        const std::string rows =
+            ask(post(url, jsonType, R"({"fooRequestArray": {"fooRequest": [{"x": 1}, {"x": 2}, {"x": 3}]}})"));
+        EXPECT_EQ(rows.find("Exception"), std::string::npos) << rows;
+        for (const char *row : {"{\"x\": 1}", "{\"x\": 2}", "{\"x\": 3}"})
+            EXPECT_NE(rows.find(row), std::string::npos) << rows;
     }
 }
 

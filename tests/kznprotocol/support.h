@@ -41,7 +41,7 @@ public:
     void mergeMemberStats() override {}
     int getQueryPriority() override { return 0; }
     const IQuirnContextLogger &queryLogContext() override { return logger; }
-    bool beginAnew() override { return faultyCopies && faultyCopies--; }
+    bool beginAnew(const IException &e, unsigned) override { return e.errorCode() == damaged; }
     bool checkSetBlind(bool blind) override { return logger.blind = blind; }
     void verifyAllowDebug() override { throwError(1418, "Debug queries are not permitted on this system"); }
     bool logFullQueries() override { return logsAll; }
@@ -59,8 +59,9 @@ public:
     void writeLogXML(IXmlWriter &) override {}
     void startSpan(const char *, const char *, const char *, const NameValueSet *, const SpanTimeStamp &) override {}
 
-    static inline std::function<void()> beforeRun;       // set while no request runs
-    static inline std::atomic<unsigned> faultyCopies{0}; // each makes the request start over
+    static inline std::function<void()> beforeRun; // set while no request runs
+    static constexpr int damaged = 1998;
+    static inline std::atomic<int> faultyCopies{0}; // each makes a run fail
 
     QuietLogger logger;
     bool intercept = false;
@@ -127,9 +128,9 @@ public:
                                                                                                 rows);
         }
         int x = msg->readInt("x");
-        if (FakeContext::faultyCopies) {
+        if (FakeContext::faultyCopies-- > 0) {
             msg->setAttribute("@x", "changed by the run");
-            throwError(1998, "This copy is damaged");
+            throwError(FakeContext::damaged, "This copy is damaged");
         }
         if (x < 0)
             throwErrorf(1999, "x too small%s", msg->readBool("tellsX") ? std::to_string(x).c_str() : "");

@@ -73,13 +73,17 @@ TEST_F(Libraries, HaveOneListOfSteps)
 {
     setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
     writeFile(directory / "query.o.xml", "<words><word>tea</word></words>");
-    compileQueryLibrary(directory, "words", nullptr,
-                        "#include <querylib.h>\nstatic const RowFormat word(\"string word\");\n"
-                        "QUIRN_QUERY { STEPS(RequestRows(word, \"words\"), QueryResult(\"Words\")); };");
+    compileQueryLibrary(
+        directory, "words", nullptr,
+        "#include <querylib.h>\nstatic const RowFormat word(\"string word\");\n"
+        "struct Old : CVundArgOf<IHVundFilterArg> { bool accepts(const void *) override { return 1; } };\n"
+        "QUIRN_QUERY { STEPS(RequestRows(word, \"words\"), QueryResult(\"Words\")); };");
     EXPECT_EQ(errorOfLoading("libwords.so"), "");
-    writeFile(directory / "query.o.xml", "<Query/>");
     EmbedRequest again{"words", directory / "query.o.cpp", {}, {}, directory / "embedded"};
     again.object = directory / "query.o";
+    again.sources = again.description;
+    EXPECT_THAT(embedQuery(again), testing::HasSubstr("query.o.cpp:3: warning: no step uses Old."));
+    writeFile(directory / "query.o.xml", "<Query/>");
     EXPECT_THAT(errorOf([&] { embedQuery(again); }), testing::HasSubstr("query.o.cpp. Remove one of the two"));
 }
 

@@ -26,10 +26,8 @@ public:
 
 } // namespace
 
-#define SERVER_STAND_IN(create)                                                                                        \
-    IQuirnServerActivityFactory *create(const ActivityNode &node) { return new ServerStandIn(node); }
-#define AGENT_STAND_IN(create)                                                                                         \
-    IAgentActivityFactory *create(const ActivityNode &node) { return new AgentStandIn(node); }
+#define SERVER_STAND_IN(create) ServerActivityCreator *const create = createFactory<ServerStandIn>;
+#define AGENT_STAND_IN(create) AgentActivityCreator *const create = createFactory<AgentStandIn>;
 
 SERVER_STAND_IN(createQuirnServerRegroupActivityFactory)
 SERVER_STAND_IN(createQuirnServerNonEmptyActivityFactory)

@@ -272,7 +272,7 @@ static std::string runScript(const TestDirectory &directory, const std::string &
 
 TEST(HeaderStamp, IsThatOfTheBuildsBefore)
 {
-    EXPECT_STREQ(headerStamp, "1b173adbaf2cc163")
+    EXPECT_STREQ(headerStamp, "fdc9aa4ff358bb27")
         << "Query libraries of other builds cannot be opened, so an update cannot roll from node to node. If queries "
            "cannot notice the change, write the new stamp into same_interface in platform/CMakeLists.txt. If the "
            "update really has to wait, write the new stamp here, and tell the authors of the release notes in the "

@@ -48,7 +48,7 @@ inline void compileQueryLibrary(const std::filesystem::path &directory, const st
     } else {
         request.description = object.string() + ".cpp";
         request.object = object;
-        compileLibrary(object, code, "-c");
+        compileLibrary(object, code, "-O2 -g1 -c"); // as ./run does
     }
     embedQuery(request);
     const std::string resources = readFile(request.directory + "/resources.cpp");

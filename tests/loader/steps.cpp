@@ -163,7 +163,7 @@ TEST(Steps, NameTheLineOfAMistake)
 /// The compiler's names for the tables of used classes are in the object file.
 TEST(Steps, LeaveOutNoHelper)
 {
-    const std::string old = "struct Old : Base<int>\n{\n    Old() : Base(\"}\") {}\n};\n";
+    const std::string old = "struct Old : Base<int>\n{\n    void run() override {}\n};\n";
     const struct
     {
         std::string code, object;
@@ -172,9 +172,9 @@ TEST(Steps, LeaveOutNoHelper)
         {old, "_ZTV3Old", ""},
         {old + "struct Sorted : Old { struct Order : ICompare {} order; };", "_ZTV3Old_ZTVN6Sorted5OrderE", ""},
         {"#define MAKE(Name) struct Name : Base {};", "", ""},
-        {"struct Pair {};\nstruct Named : Pair {};\nstruct Less : std::less<> {};", "", ""},
+        {"struct Cents : RtlDecimal {};\nstruct Rounded : Cents {};\n" + old, "_ZTV3Old", ""}, // they have no table
         {old, "_ZTV5Older", "q.cpp:1: warning: no step uses Old. Write it into STEPS, or remove it\n"},
-        {old + "template <int n> class New final\n    : public Old {};", "_ZTV3Old",
+        {old + "template <int n> class New final\n    : public Old { void run() override; };", "_ZTV3Old",
          "q.cpp:5: warning: no step uses New. Write it into STEPS, or remove it\n"},
     };
     for (const auto &[code, object, warning] : cases)

@@ -24,9 +24,6 @@ std::string textOf(const CRuntimeStatisticCollection &stats)
 TEST(StatisticKinds, NamesUnitsAndRules)
 {
     EXPECT_STREQ(queryStatisticName(StNumRowsProcessed), "NumRowsProcessed");
-    EXPECT_EQ(findStatistic("StTimeElapsed"), StTimeElapsed);
-    EXPECT_EQ(findStatistic("TimeElapsed"), StTimeElapsed);
-    EXPECT_EQ(findStatistic("TimeElapse"), StKindCount);
     EXPECT_EQ(queryMeasure(StCycleStartCycles), SMeasureCycle);
     EXPECT_EQ(queryMergeMode(StNumSlaves), StatsMergeLargest);
     EXPECT_EQ(queryMergeMode(StWhenStarted), StatsMergeEarliest);

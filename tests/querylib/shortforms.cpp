@@ -1,6 +1,7 @@
 // The short forms for authors of queries on fields of all types, against plain loops.
 
 #include "platform/loader/querylib.h"
+#include "platform/runtime/contextbases.h"
 #include "tests/kit/datafile.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/indexes.h"
@@ -1072,6 +1073,39 @@ TEST(ShortFormChecks, RefuseFieldsThatWouldStayEmpty)
         const std::string error = errorOf([&] { Owned<IHVundArg>(one.make())->checkWhenLoaded(); });
         EXPECT_TRUE(*one.error ? error.find(one.error) != error.npos : error.empty()) << one.error << "\n" << error;
     }
+}
+
+TEST(ShortFormChecks, MembersGetTheValuesOfTheirNames)
+{
+    struct Echo : CRefusingCodeContext
+    {
+        void getResultString(unsigned &length, char *&text, const char *name, unsigned) override
+        {
+            length = unsigned(strlen(name));
+            text = rtlCopyText(name);
+        }
+    } echo;
+    struct Words : CTakesValues<IHVundFilterArg>
+    {
+        Words()
+        {
+            for (int i = 0; i < 2; ++i)
+                fromRequest(("the word with the number " + std::to_string(i)).c_str(), words[i]);
+        }
+        std::string words[2];
+    };
+    const Owned<Words> helper(new Words);
+    helper->create(&echo, nullptr, nullptr);
+    helper->begin(nullptr, nullptr);
+    EXPECT_EQ(helper->words[0] + helper->words[1], "the word with the number 0the word with the number 1");
+
+    struct Hidden : CTakesValues<IHVundFilterArg>
+    {
+        explicit Hidden(std::string word) : word(word) { fromRequest("word", word); }
+        std::string word;
+    };
+    EXPECT_THAT(errorOf([] { Owned<Hidden>(new Hidden("tea")); }),
+                testing::HasSubstr("variable of the same name. Rename it"));
 }
 
 TEST(ShortFormChecks, PricesAreExactInCents)

@@ -249,7 +249,8 @@ TEST(Filters, OfNumbersAreThoseOfTheirText)
                 for (int64_t value : {0L, 6L, 7L, 8L, 254L, 255L, 256L, -1L, -32768L, 32767L, 4294967295L, INT64_MAX}) {
                     Owned<IFieldFilter> equal(
                         createFieldFilter(record, (field + ("=" + std::to_string(value))).c_str()));
-                    const byte *stored = equal->querySingleValue();
+                    bool included;
+                    const byte *stored = equal->getNumRanges() ? equal->queryLow(0, included) : nullptr;
                     EXPECT_TRUE(!stored || direct->matches(stored) == parsed->matches(stored)) << value;
                 }
             }
@@ -280,7 +281,6 @@ TEST(Filters, OfTextsAreThoseOfTheirCondition)
         StringBuffer directText, parsedText;
         EXPECT_STREQ(direct->describe(directText).text(), parsed->describe(parsedText).text());
         ASSERT_EQ(direct->getNumRanges(), parsed->getNumRanges());
-        EXPECT_EQ(direct->querySingleValue() != nullptr, parsed->querySingleValue() != nullptr);
     }
     const char *prefixes[][3] = {{"fixed", "ab", "fixed=ab*"},
                                  {"open", "ab", "open=ab*"},

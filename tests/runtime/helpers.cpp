@@ -81,6 +81,19 @@ TEST(Helpers, MissingOperationsSaySo)
     EXPECT_EQ(read->getDiskFormatCrc(), 0u);
 }
 
+TEST(Helpers, BeginAsZerosInEachRequest)
+{
+    struct Counter : CVundArgOf<IHVundFilterArg>
+    {
+        unsigned seen; // without a first value
+    };
+    for (int request = 0; request < 3; ++request) {
+        const Owned<Counter> helper(new Counter); // in the memory of the one before
+        EXPECT_EQ(helper->seen, 0u);
+        helper->seen = 7;
+    }
+}
+
 TEST(CodeContext, IsForwardedOrRefused)
 {
     struct Context : CRefusingCodeContext

@@ -212,6 +212,22 @@ TEST_F(RowTest, MissingFieldsGetDefaults)
     EXPECT_EQ(rtlDefaultRow(builder, nullptr), 0u);
 }
 
+TEST_F(RowTest, TextsAreReadAsNumbersIfTheyBeginWithOne)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string text"));
+    const auto read = [&](const char *text) {
+        const OwnedRow row = make(meta.get(), [&](RtlRowWriter &out) { return out.put(text).finish(); });
+        const RtlDynRow view(*meta->queryTypeInfo(), row.get());
+        const int64_t value = view.getInt(0);
+        EXPECT_EQ(view.getReal(0), double(value));
+        return value;
+    };
+    EXPECT_EQ(read(" -7 "), -7);
+    EXPECT_EQ(read("3 apples"), 3);
+    EXPECT_EQ(read(""), 0);
+    EXPECT_THAT(errorOf([&] { read("Ada"); }), testing::HasSubstr("read as a number, but has the text \"Ada\""));
+}
+
 TEST_F(RowTest, ChildSetsAreOwnedLinkedAndReleased)
 {
     Owned<IOutputMetaData> meta(createRecordMeta("string name; dataset{int4 x; string s} rows; int4 last"));

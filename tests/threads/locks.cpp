@@ -181,7 +181,7 @@ TEST(Singleton, IsMadeOnceAndAgainAfterAFailure)
 
 TEST(SafeQueue, TellsNullEntriesFromEmpty)
 {
-    SafeRowQueue queue;
+    SafeQueueOf<const void> queue;
     const void *row = &queue;
     queue.enqueue(nullptr);
     EXPECT_TRUE(queue.dequeue(row));

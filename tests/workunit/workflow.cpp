@@ -517,7 +517,7 @@ TEST(Workflow, ItemsKeepTheirStateInAWorkunit)
     EXPECT_FALSE(item.persistRefresh);
     EXPECT_EQ(item.persistCopies, 2);
     EXPECT_EQ(item.eventCount, 5);
-    EXPECT_TRUE(item.dependencies.contains(4));
+    EXPECT_NE(item.dependencies.find(4), NotFound);
     wu->resetWorkflow();
     again.take(getWorkflowItems(*wu));
     EXPECT_EQ(again->item(4).state, ItemState::ready);

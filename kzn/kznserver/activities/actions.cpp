@@ -1,10 +1,10 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/action.h"
-#include "kzn/kznserver/parallelactivities.h"
 #include "kzn/kznserver/pieces.h"
 #include "platform/runtime/activities/control.h"
 #include "platform/runtime/activities/framework.h"
+#include "platform/threads/parallel.h"
 
 // Actions that run other actions: one after another, all in parallel, or one of two.
 
@@ -102,8 +102,9 @@ protected:
         for (const Dependency &dependency : dependencies)
             actions.append(dependency.activity);
         constexpr bool stopAfterFailure = true;
+        const auto execute = [&](unsigned i) { actions.item(i)->execute(parentExtractSize, parentExtract); };
         if (unsigned num = actions.length())
-            CParallelActivityExecutor(actions, parentExtractSize, parentExtract).For(num, num, stopAfterFailure);
+            inParallel(num, num, execute, stopAfterFailure);
     }
 };
 
@@ -128,18 +129,14 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSequentialActionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerSequentialActionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSequentialActionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerSequentialActionActivity>>;
 
-IQuirnServerActivityFactory *createQuirnServerParallelActionActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerParallelActionActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     REQUIRE_AS(!node.isRoot(), "!isRoot");
     return new RootSinkFactory<CQuirnServerParallelActionActivity>(node);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerIfActionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerIfActionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIfActionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerIfActionActivity>>;

@@ -146,7 +146,6 @@ public:
             CTXLOG("Create aggregate strand processor %u", strandOptions.numStrands);
         return new AggregateProcessor(*this, instream, helper, isInputGrouped, abortEarly);
     }
-    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
     void reset() override
     {
         CQuirnServerStrandedActivity::reset();
@@ -162,7 +161,6 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
         if (!combineStreams)
             return;
         active = 1; // for the combiner, which is the only stream that the consumer can stop
@@ -253,7 +251,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerAggregateActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerAggregateActivityFactory =
+    createFactory<CQuirnServerAggregateActivityFactory>;

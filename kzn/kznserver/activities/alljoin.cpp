@@ -93,7 +93,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerAllJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerAllJoinActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerAllJoinActivityFactory =
+    createFactory<CQuirnServerAllJoinActivityFactory>;

@@ -69,17 +69,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerActionActivityFactory(const ActivityNode &node)
-{
-    return new SimpleSinkFactory<CQuirnServerActionActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerApplyActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerApplyActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSideEffectActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSideEffectActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerActionActivityFactory =
+    createFactory<SimpleSinkFactory<CQuirnServerActionActivity>>;
+ServerActivityCreator *const createQuirnServerApplyActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerApplyActivity>>;
+ServerActivityCreator *const createQuirnServerSideEffectActivityFactory =
+    createFactory<CQuirnServerSideEffectActivityFactory>;

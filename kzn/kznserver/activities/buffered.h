@@ -29,11 +29,10 @@ public:
 protected:
     virtual void fill() = 0; // puts the rows to return into `rows`
 
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         rows.clear();
         filled = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     }
     /// Reads the input to its end. Returns false if it has more rows than the limit; the rest of the input is not read
     /// then.

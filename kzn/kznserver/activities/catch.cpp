@@ -17,9 +17,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = guarded([&] { return inputStream->nextRow(); });
-        processed += row != nullptr;
-        return row;
+        return counted(guarded([&] { return inputStream->nextRow(); }));
     }
     const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
                           const SmartStepExtra &stepExtra) override
@@ -29,7 +27,6 @@ public:
         processed += row && wasCompleteMatch;
         return row;
     }
-    void resetEOF() override { inputStream->resetEOF(); }
 
 private:
     template <class Read> const void *guarded(Read read)
@@ -115,7 +112,4 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerCatchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerCatchActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerCatchActivityFactory = createFactory<CQuirnServerCatchActivityFactory>;

@@ -28,11 +28,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { eof = false; }
 
 private:
     IHVundChildAggregateArg &helper = helperOf<IHVundChildAggregateArg>();
@@ -48,10 +44,9 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         gathered = false;
-        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
         startGroups();
     }
     bool gather() override
@@ -73,12 +68,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNewChildAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildAggregateActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNewChildGroupAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildGroupAggregateActivity, SourceFactory<>>(node);
-}
+ServerActivityCreator *const createQuirnServerNewChildAggregateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildAggregateActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerNewChildGroupAggregateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildGroupAggregateActivity, SourceFactory<>>>;

@@ -69,11 +69,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         ok = false;
         groups.start();
-        ChildWalk::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -90,11 +89,10 @@ public:
     using ChildWalk<Helper>::ChildWalk;
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = false;
         first = true;
-        ChildWalk<Helper>::doStart(parentExtractSize, parentExtract, paused);
     }
     template <class Before> const void *nextOfWalk(Before beforeTransform)
     {
@@ -119,9 +117,7 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row = nextOfWalk([] {});
-        processed += row != nullptr;
-        return row;
+        return counted(nextOfWalk([] {}));
     }
 };
 
@@ -140,17 +136,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNewChildThroughNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildThroughNormalizeActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNewChildNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildNormalizeActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChildIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChildIteratorActivity, SourceFactory<>>(node);
-}
+ServerActivityCreator *const createQuirnServerNewChildThroughNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildThroughNormalizeActivity>>;
+ServerActivityCreator *const createQuirnServerNewChildNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildNormalizeActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerChildIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChildIteratorActivity, SourceFactory<>>>;

@@ -18,9 +18,7 @@ public:
     {
         ActivityTimer timer(activityStats, timeActivities);
         IEngineRowStream *const stream = queryChosen();
-        const void *row = stream ? stream->nextRow() : nullptr;
-        processed += row != nullptr;
-        return row;
+        return counted(stream ? stream->nextRow() : nullptr);
     }
     uint64_t skipRows(uint64_t count) override
     {
@@ -150,12 +148,6 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIfActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerIfActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerCaseActivityFactory(const ActivityNode &node)
-{
-    return new ChoiceFactory<SimpleMultiInputFactory<CQuirnServerCaseActivity>>(node);
-}
+ServerActivityCreator *const createQuirnServerIfActivityFactory = createFactory<CQuirnServerIfActivityFactory>;
+ServerActivityCreator *const createQuirnServerCaseActivityFactory =
+    createFactory<ChoiceFactory<SimpleMultiInputFactory<CQuirnServerCaseActivity>>>;

@@ -37,10 +37,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         done = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         setCounts.assign(helper.getNumSets(), 0);
         helper.takeCounts(setCounts.data());
     }
@@ -96,10 +95,9 @@ protected:
     virtual void calculateSelection(Set &set) = 0; // called after the group was counted
     virtual bool includeRow(Set &set) = 0;         // decides on the next row of the set
 
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         done = anyThisGroup = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         std::vector<int64_t> limits(helper.getNumSets());
         helper.fillLimits(limits.data());
         sets.clear();
@@ -178,17 +176,9 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerChooseSetsActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChooseSetsLastActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsLastActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerChooseSetsEnthActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerChooseSetsEnthActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerChooseSetsActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsActivity>>;
+ServerActivityCreator *const createQuirnServerChooseSetsLastActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsLastActivity>>;
+ServerActivityCreator *const createQuirnServerChooseSetsEnthActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerChooseSetsEnthActivity>>;

@@ -28,11 +28,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        groups.start();
-        Base::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { groups.start(); }
     /// Returns null if the helper makes no row from these.
     template <class Helper, class... Args> const void *makeRow(Helper &helper, Args... args)
     {
@@ -161,12 +157,11 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
         streamIndex = 0;
         eof = false;
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -193,17 +188,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerCombineActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerCombineActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerCombineGroupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerCombineGroupActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerRegroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerRegroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerCombineActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerCombineActivity>>;
+ServerActivityCreator *const createQuirnServerCombineGroupActivityFactory =
+    createFactory<CQuirnServerCombineGroupActivityFactory>;
+ServerActivityCreator *const createQuirnServerRegroupActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerRegroupActivity>>;

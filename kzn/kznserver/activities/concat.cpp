@@ -117,12 +117,6 @@ public:
     ~CQuirnThreadedConcatReader() override { puller.endThread(); }
 
     void setInput(unsigned sourceIdx, IFinalQuirnInput *input) { puller.setInput(this, sourceIdx, input); }
-    void connectInputStreams(IQuirnAgentContext *ctx, bool consumerOrdered)
-    {
-        puller.connectInputStreams(ctx, consumerOrdered);
-    }
-    IFinalQuirnInput *queryInput() const { return puller.queryInput(); }
-    IEngineRowStream *queryStream() const { return puller.queryStream(); }
 
     void start(unsigned parentExtractSize, const byte *parentExtract, bool paused, unsigned preload,
                const IQuirnAgentContext *ctx)
@@ -132,8 +126,6 @@ public:
         puller.start(parentExtractSize, parentExtract, paused, preload, noThread, ctx);
         puller.expectFor(0, fewRows, mostAhead);
     }
-    void giveUp() { puller.giveUp(); }
-    void endThread() { puller.endThread(); }
     void reset()
     {
         puller.reset();
@@ -176,13 +168,13 @@ public:
             puller.expectFor(taken, expected, mostAhead);
         return true;
     }
+    RecordPullerThread puller{false};
     bool atEog = true; // the last item taken was a null
     bool eof = false;
 
 private:
     static constexpr unsigned mostAhead = 1000;
 
-    RecordPullerThread puller{false};
     uint64_t taken = 0;            // rows of this run
     InterruptableSemaphore &ready; // owned by the activity
     quirnmem::SharedRowQueue buffer;
@@ -208,14 +200,14 @@ public:
     }
     IFinalQuirnInput *queryInput(unsigned idx) const override
     {
-        return idx < pullers.length() ? pullers.item(idx)->queryInput() : nullptr;
+        return idx < pullers.length() ? pullers.item(idx)->puller.queryInput() : nullptr;
     }
     IStrandJunction *getOutputStreams(IQuirnAgentContext *consumerCtx, unsigned idx,
                                       UnownedArrayOf<IEngineRowStream> &streams, const StrandOptions *consumerOptions,
                                       bool consumerOrdered, IOrderedCallbackCollection *orderedCallbacks) override
     {
         for (CQuirnThreadedConcatReader *reader : pullers)
-            reader->connectInputStreams(ctx, consumerOrdered);
+            reader->puller.connectInputStreams(ctx, consumerOrdered);
         return CQuirnServerActivity::getOutputStreams(consumerCtx, idx, streams, consumerOptions, consumerOrdered,
                                                       orderedCallbacks);
     }
@@ -245,11 +237,11 @@ public:
     {
         ready.interrupt();
         for (CQuirnThreadedConcatReader *reader : pullers)
-            reader->giveUp();
+            reader->puller.giveUp();
         for (CQuirnThreadedConcatReader *reader : pullers)
-            reader->endThread();
+            reader->puller.endThread();
         for (CQuirnThreadedConcatReader *reader : pullers)
-            safeStop(reader->queryStream());
+            safeStop(reader->puller.queryStream());
         CQuirnServerActivity::stop();
     }
     void reset() override
@@ -264,7 +256,7 @@ protected:
     {
         uint64_t ofInputs = 0;
         for (const CQuirnThreadedConcatReader *reader : pullers)
-            ofInputs += reader->queryInput()->queryTotalCycles();
+            ofInputs += reader->puller.queryInput()->queryTotalCycles();
         return ofInputs;
     }
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
@@ -287,7 +279,7 @@ protected:
     {
         QuirnSourceCharacteristics found = QuirnSourceCharacteristics::none;
         for (const CQuirnThreadedConcatReader *reader : pullers)
-            found |= reader->queryInput()->getSourceCharacteristics();
+            found |= reader->puller.queryInput()->getSourceCharacteristics();
         return found;
     }
 
@@ -362,7 +354,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerConcatActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerConcatActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerConcatActivityFactory = createFactory<CQuirnServerConcatActivityFactory>;

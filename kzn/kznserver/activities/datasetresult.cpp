@@ -69,7 +69,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDatasetResultActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerDatasetResultActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerDatasetResultActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerDatasetResultActivity>>;

@@ -51,11 +51,10 @@ protected:
         processed += batch.countRows();
         prev.link(batch.hasEnd() ? nullptr : last);
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         prev.clear();
         numKept = 0;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numToKeep = helper.numToKeep();
     }
 
@@ -114,11 +113,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         first = true;
         kept.clear();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         compareBest = helper.keepBest() ? helper.queryBestCompare() : nullptr;
         if (helper.numToKeep() > 1)
             throwError(errorKeepRight, "DEDUP with RIGHT and NumToKeep>1 not supported");
@@ -164,10 +162,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = anyThisGroup = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         primaryCompare = helper.queryPrimaryCompare();
     }
 
@@ -244,7 +241,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDedupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerDedupActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerDedupActivityFactory = createFactory<CQuirnServerDedupActivityFactory>;

@@ -26,11 +26,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        done = false;
-        DiskReadActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { done = false; }
     virtual const void *nextResult() = 0;
 
     /// Calls `use` for each row of a file that is read in this process, until it returns false.

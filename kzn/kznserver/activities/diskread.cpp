@@ -472,7 +472,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDiskReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerDiskReadActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerDiskReadActivityFactory =
+    createFactory<CQuirnServerDiskReadActivityFactory>;

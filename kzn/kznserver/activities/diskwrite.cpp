@@ -340,7 +340,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDiskWriteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerDiskWriteActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerDiskWriteActivityFactory =
+    createFactory<CQuirnServerDiskWriteActivityFactory>;

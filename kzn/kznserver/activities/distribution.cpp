@@ -51,7 +51,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerDistributionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerDistributionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerDistributionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerDistributionActivity>>;

@@ -64,9 +64,8 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
         if (getKind() != VAKexternalsink)
             rows.take(wrapped([this] { return helper.createOutput(&place); }));
     }
@@ -126,7 +125,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerExternalActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerExternalActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerExternalActivityFactory =
+    createFactory<CQuirnServerExternalActivityFactory>;

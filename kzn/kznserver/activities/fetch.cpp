@@ -183,7 +183,4 @@ IQuirnServerActivity *CQuirnServerFetchActivityFactory::createActivity(IQuirnAge
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerFetchActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerFetchActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerFetchActivityFactory = createFactory<CQuirnServerFetchActivityFactory>;

@@ -199,12 +199,6 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerFilterActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerFilterActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerFilterGroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerFilterGroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerFilterActivityFactory = createFactory<CQuirnServerFilterActivityFactory>;
+ServerActivityCreator *const createQuirnServerFilterGroupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerFilterGroupActivity>>;

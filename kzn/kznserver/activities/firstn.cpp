@@ -107,7 +107,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerFirstNActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerFirstNActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerFirstNActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerFirstNActivity>>;

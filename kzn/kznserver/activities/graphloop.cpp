@@ -309,7 +309,5 @@ IQuirnServerActivity *CQuirnServerGraphLoopActivityFactory::createActivity(IQuir
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerGraphLoopActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerGraphLoopActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerGraphLoopActivityFactory =
+    createFactory<CQuirnServerGraphLoopActivityFactory>;

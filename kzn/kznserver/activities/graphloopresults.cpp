@@ -208,26 +208,14 @@ private:
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
 /// Stores the result of the iteration. In a parallel loop, it is the output of the iteration, and passes on its input.
-class CQuirnServerGraphLoopResultWriteActivity : public GraphResultWriter
+class CQuirnServerGraphLoopResultWriteActivity : public SeeksThrough<GraphResultWriter>
 {
 public:
-    using GraphResultWriter::GraphResultWriter;
+    using SeeksThrough::SeeksThrough;
 
     bool isPassThrough() const override { return true; }
     IFinalQuirnInput *queryOutput(unsigned idx) override { return idx == 0 ? this : nullptr; }
     const void *nextRow() override { return counted(inputStream->nextRow()); }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return counted(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
-    bool gatherConjunctions(ISteppedConjunctionCollector &collector) override
-    {
-        return input->gatherConjunctions(collector);
-    }
-    IInputSteppingMeta *querySteppingMeta() override { return input->querySteppingMeta(); }
 
 protected:
     void store(ILocalGraphEx &graph, std::unique_ptr<CGraphResult> result) override
@@ -238,19 +226,17 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerGraphLoopResultReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerGraphLoopResultReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerGraphLoopResultReadActivity, StoredRowsFactory>(node,
                                                                                                "GraphLoopResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerNWayGraphLoopResultReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerNWayGraphLoopResultReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerNWayGraphLoopResultReadActivity, StoredRowsFactory>(
         node, "NWay GraphLoopResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerGraphLoopResultWriteActivityFactory(const ActivityNode &node)
-{
-    return new GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerGraphLoopResultWriteActivityFactory =
+    createFactory<GraphResultWriterFactory<CQuirnServerGraphLoopResultWriteActivity>>;

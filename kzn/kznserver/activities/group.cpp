@@ -86,14 +86,13 @@ protected:
         const size32_t size = cloneRow(builder, last, meta);
         next.take(builder.finish(size));
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         first = true;
         areSingle = endPending = eof = false;
         numGroups = numGroupMax = 0;
         numProcessedLastGroup = processed;
         REQUIRE_AS(!next, "next == NULL");
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -142,18 +141,13 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        eof = false;
-        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { eof = false; }
 
 private:
     const void *returned(const void *row)
     {
         eof = !row;
-        processed += row != nullptr;
-        return row;
+        return counted(row);
     }
 
     bool eof = false;
@@ -161,12 +155,10 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerGroupActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerGroupActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerGroupActivity>(node, groupStatistics);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerDegroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerDegroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerDegroupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerDegroupActivity>>;

@@ -18,11 +18,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        eof = gathered = false;
-        ReturnsTotals::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { eof = gathered = false; }
     bool gather() override
     {
         if (!eof && !std::exchange(gathered, true))
@@ -81,7 +77,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerHashAggregateActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerHashAggregateActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerHashAggregateActivityFactory =
+    createFactory<CQuirnServerHashAggregateActivityFactory>;

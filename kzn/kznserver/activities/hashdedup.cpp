@@ -103,10 +103,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         hasher = helper.queryHash();
         table.start(helper.queryKeyCompare());
     }
@@ -140,9 +139,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
+        HashDedupBase::begin();
         if (IOutputMetaData *wanted = helper.queryKeyMeta(); !keyRowAllocator || wanted != keyMeta) {
             keyMeta = wanted;
             keyRowAllocator.take(createRowAllocator(wanted));
@@ -191,10 +190,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
+        HashDedupBase::begin();
         hashTableFilled = false;
-        HashDedupBase::doStart(parentExtractSize, parentExtract, paused);
         bestCompare = helper.queryBestCompare();
     }
 
@@ -233,7 +232,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerHashDedupActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerHashDedupActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerHashDedupActivityFactory =
+    createFactory<CQuirnServerHashDedupActivityFactory>;

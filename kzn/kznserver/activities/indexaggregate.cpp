@@ -218,17 +218,9 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIndexCountActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerIndexFactory<CQuirnServerIndexCountActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerIndexAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerIndexFactory<CQuirnServerIndexAggregateActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerIndexGroupAggregateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerIndexFactory<CQuirnServerIndexGroupAggregateActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIndexCountActivityFactory =
+    createFactory<SimpleServerIndexFactory<CQuirnServerIndexCountActivity>>;
+ServerActivityCreator *const createQuirnServerIndexAggregateActivityFactory =
+    createFactory<SimpleServerIndexFactory<CQuirnServerIndexAggregateActivity>>;
+ServerActivityCreator *const createQuirnServerIndexGroupAggregateActivityFactory =
+    createFactory<SimpleServerIndexFactory<CQuirnServerIndexGroupAggregateActivity>>;

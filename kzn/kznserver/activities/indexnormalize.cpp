@@ -60,7 +60,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIndexNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerIndexFactory<CQuirnServerIndexNormalizeActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIndexNormalizeActivityFactory =
+    createFactory<SimpleServerIndexFactory<CQuirnServerIndexNormalizeActivity>>;

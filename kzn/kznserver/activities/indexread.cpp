@@ -158,7 +158,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIndexReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerIndexReadActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerIndexReadActivityFactory =
+    createFactory<CQuirnServerIndexReadActivityFactory>;

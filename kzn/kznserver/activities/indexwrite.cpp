@@ -264,7 +264,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIndexWriteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerIndexWriteActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerIndexWriteActivityFactory =
+    createFactory<CQuirnServerIndexWriteActivityFactory>;

@@ -77,19 +77,10 @@ class CQuirnServerStrandedInlineTableActivity : public SourceActivity<CQuirnServ
 public:
     using SourceActivity::SourceActivity;
 
-    StrandProcessor *createStrandProcessor(IEngineRowStream *) override { throwInternalError(); }
     StrandProcessor *createStrandSourceProcessor(bool inputOrdered) override
     {
         return new InlineTableProcessor(*this, helperOf<IHVundInlineTableArg>(), strands.ordinality(),
                                         strandOptions.blockSize, inputOrdered);
-    }
-
-protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
-        startJunction(sourceJunction.get());
     }
 };
 
@@ -115,7 +106,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerInlineTableActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerInlineTableActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerInlineTableActivityFactory =
+    createFactory<CQuirnServerInlineTableActivityFactory>;

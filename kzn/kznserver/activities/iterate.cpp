@@ -38,11 +38,10 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
         startGroup();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         RtlDynamicRowBuilder builder(rowAllocator.get());
         size32_t size = helper.createDefault(builder);
         defaultRecord.take(builder.finish(size));
@@ -106,10 +105,9 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         RtlDynamicRowBuilder builder(rightRowAllocator.get());
         size32_t size = helper.createInitialRight(builder);
         initialRight.take(builder.finish(size));
@@ -134,12 +132,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerIterateActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerIterateActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerProcessActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerProcessActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerIterateActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerIterateActivity>>;
+ServerActivityCreator *const createQuirnServerProcessActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerProcessActivity>>;

@@ -47,11 +47,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-        rows.take(helper.createRows());
-    }
+    void begin() override { rows.take(helper.createRows()); }
 
 private:
     IHVundStreamedIteratorArg &helper = helperOf<IHVundStreamedIteratorArg>();
@@ -60,12 +56,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLinkedRawIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerStreamedIteratorActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerStreamedIteratorActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerLinkedRawIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerLinkedRawIteratorActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerStreamedIteratorActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerStreamedIteratorActivity>>;

@@ -245,7 +245,4 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerMergeJoinFactory(node);
-}
+ServerActivityCreator *const createQuirnServerJoinActivityFactory = createFactory<CQuirnServerMergeJoinFactory>;

@@ -75,10 +75,8 @@ IQuirnServerActivity *CQuirnServerKeyedJoinActivityFactory::createActivity(IQuir
     return (isReadHere ? createLocalKeyedJoin : createRemoteKeyedJoin)(ctx, *this, probeManager);
 }
 
-IQuirnServerActivityFactory *createQuirnServerKeyedJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerKeyedJoinActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerKeyedJoinActivityFactory =
+    createFactory<CQuirnServerKeyedJoinActivityFactory>;
 
 // ---- Inputs ------------------------------------------------------------------------------------------------------
 

@@ -357,7 +357,6 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
     LibraryCallFactoryExtra extra;
     for (const IPropertyTree &output : eachMatch(node, "att[@name='_outputUsed']"))
         extra.outputs.append(unsigned(output.readInt("@value")));
-    extra.graphid = number("att[@name='_libraryGraphId']/@value");
     extra.libraryName.set(node.queryText("att[@name='libname']/@value"));
     extra.interfaceHash = number("att[@name='_interfaceHash']/@value");
     extra.embedded = node.readBool("att[@name='embedded']/@value");
@@ -368,7 +367,5 @@ LibraryCallFactoryExtra describeCall(const IPropertyTree &node)
     return extra;
 }
 
-IQuirnServerActivityFactory *createQuirnServerLibraryCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerLibraryCallActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerLibraryCallActivityFactory =
+    createFactory<CQuirnServerLibraryCallActivityFactory>;

@@ -14,20 +14,6 @@ class CQuirnServerLimitActivity : public SeeksThrough<>
 public:
     using SeeksThrough::SeeksThrough;
 
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return checked(inputStream->nextRow(), true);
-    }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        const void *row = inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra);
-        return checked(row, wasCompleteMatch);
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
-
 protected:
     /// This never reads the row that exceeds the limit: nextRow does.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
@@ -41,18 +27,16 @@ protected:
         numRows += batch.countRows();
         processed += batch.countRows();
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         numRows = 0;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         rowLimit = helper.getRowLimit();
     }
 
-private:
-    const void *checked(const void *taken, bool counts)
+    const void *pass(const void *taken, bool isMatch) override
     {
         quirnmem::OwnedRow row(taken);
-        if (row && counts) {
+        if (row && isMatch) {
             ++processed;
             ++numRows;
         }
@@ -63,6 +47,7 @@ private:
         return row.detach();
     }
 
+private:
     IHVundLimitArg &helper = helperOf<IHVundLimitArg>();
     uint64_t rowLimit = 0;
     uint64_t numRows = 0; // number of rows in this run
@@ -74,9 +59,9 @@ public:
     using BufferingActivity::BufferingActivity;
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        BufferingActivity::doStart(parentExtractSize, parentExtract, paused);
+        BufferingActivity::begin();
         rowLimit = helper.getRowLimit();
     }
     void fill() override
@@ -97,12 +82,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLimitActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerLimitActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSkipLimitActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSkipLimitActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerLimitActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerLimitActivity>>;
+ServerActivityCreator *const createQuirnServerSkipLimitActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSkipLimitActivity>>;

@@ -134,23 +134,18 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLocalResultReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerLocalResultReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerLocalResultReadActivity, StoredRowsFactory>(node, "LocalResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerLocalResultStreamReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerLocalResultStreamReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerLocalResultStreamReadActivity, StoredRowsFactory>(node,
                                                                                                  "LocalResultRead");
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerLocalResultWriteActivityFactory(const ActivityNode &node)
-{
-    return new GraphResultWriterFactory<LocalResultWriter<IHVundLocalResultWriteArg>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerDictionaryResultWriteActivityFactory(const ActivityNode &node)
-{
-    return new GraphResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerLocalResultWriteActivityFactory =
+    createFactory<GraphResultWriterFactory<LocalResultWriter<IHVundLocalResultWriteArg>>>;
+ServerActivityCreator *const createQuirnServerDictionaryResultWriteActivityFactory =
+    createFactory<GraphResultWriterFactory<CQuirnServerDictionaryResultWriteActivity>>;

@@ -232,7 +232,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerLookupJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerLookupJoinActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerLookupJoinActivityFactory =
+    createFactory<CQuirnServerLookupJoinActivityFactory>;

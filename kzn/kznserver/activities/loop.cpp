@@ -218,7 +218,4 @@ IQuirnServerActivity *CQuirnServerLoopActivityFactory::createActivity(IQuirnAgen
                       : new CQuirnServerSequentialLoopActivity(ctx, this, probeManager);
 }
 
-IQuirnServerActivityFactory *createQuirnServerLoopActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerLoopActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerLoopActivityFactory = createFactory<CQuirnServerLoopActivityFactory>;

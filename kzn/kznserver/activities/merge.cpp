@@ -38,11 +38,10 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         first = true;
         pending.resize(numInputs());
-        CQuirnServerMultiInputActivity::doStart(parentExtractSize, parentExtract, paused);
         compare = helper.queryRowCompare();
         dedup = helper.dedup();
     }
@@ -103,7 +102,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerMergeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerMergeActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerMergeActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerMergeActivity>>;

@@ -14,10 +14,9 @@ public:
     const void *nextRow() override
     {
         ActivityTimer timer(activityStats, timeActivities);
-        const void *row =
-            std::exchange(foundInput, true) ? (selectedStream ? selectedStream->nextRow() : nullptr) : findInput();
-        processed += row != nullptr;
-        return row;
+        if (!std::exchange(foundInput, true))
+            return counted(findInput());
+        return counted(selectedStream ? selectedStream->nextRow() : nullptr);
     }
     void reset() override
     {
@@ -62,7 +61,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNonEmptyActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNonEmptyActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNonEmptyActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNonEmptyActivity>>;

@@ -21,11 +21,10 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         curRow = numThisRow = 0;
         groups.start();
-        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
     }
     const void *makeNext() override
     {
@@ -97,12 +96,11 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         curRow = 0;
         curChildRow = nullptr;
         groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         cursor = helper.queryIterator();
     }
 
@@ -144,11 +142,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { groups.start(); }
 
 private:
     IHVundNormalizeLinkedChildArg &helper = helperOf<IHVundNormalizeLinkedChildArg>();
@@ -159,17 +153,9 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNormalizeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNormalizeChildActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeChildActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNormalizeLinkedChildActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNormalizeLinkedChildActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNormalizeActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeActivity>>;
+ServerActivityCreator *const createQuirnServerNormalizeChildActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeChildActivity>>;
+ServerActivityCreator *const createQuirnServerNormalizeLinkedChildActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNormalizeLinkedChildActivity>>;

@@ -22,7 +22,5 @@ IQuirnServerActivity *createQuirnServerNullActivity(IQuirnAgentContext *ctx, con
     return new CQuirnServerNullActivity(ctx, factory, probeManager);
 }
 
-IQuirnServerActivityFactory *createQuirnServerNullActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerNullActivity, SourceFactory<>>(node);
-}
+ServerActivityCreator *const createQuirnServerNullActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerNullActivity, SourceFactory<>>>;

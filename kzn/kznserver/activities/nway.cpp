@@ -328,17 +328,9 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNWayMergeActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNWayMergeActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNWaySelectActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNWaySelectActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerNWayMergeJoinActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNWayMergeJoinActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNWayMergeActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNWayMergeActivity>>;
+ServerActivityCreator *const createQuirnServerNWaySelectActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNWaySelectActivity>>;
+ServerActivityCreator *const createQuirnServerNWayMergeJoinActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNWayMergeJoinActivity>>;

@@ -60,7 +60,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerNWayInputActivityFactory(const ActivityNode &node)
-{
-    return new SimpleMultiInputFactory<CQuirnServerNWayInputActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerNWayInputActivityFactory =
+    createFactory<SimpleMultiInputFactory<CQuirnServerNWayInputActivity>>;

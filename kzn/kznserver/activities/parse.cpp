@@ -94,14 +94,6 @@ public:
             *this, instream, helper,
             algorithm.createParser(queryCodeContext(), activityId, helper.queryParseHelper(), &helper));
     }
-    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
-
-protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
-    }
 
 private:
     INlpParseAlgorithm &algorithm; // owned by the factory
@@ -129,7 +121,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerParseActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerParseActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerParseActivityFactory = createFactory<CQuirnServerParseActivityFactory>;

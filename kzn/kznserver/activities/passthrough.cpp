@@ -9,13 +9,6 @@ public:
     using SeeksThrough::SeeksThrough;
 
     const void *nextRow() override { return counted(inputStream->nextRow()); }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return counted(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
     bool isPassThrough() const override { return true; }
 };
 

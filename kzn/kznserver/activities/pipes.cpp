@@ -498,17 +498,9 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerPipeReadActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerPipeReadActivity, SourceFactory<>>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerPipeThroughActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerPipeThroughActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerPipeWriteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerPipeWriteActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerPipeReadActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerPipeReadActivity, SourceFactory<>>>;
+ServerActivityCreator *const createQuirnServerPipeThroughActivityFactory =
+    createFactory<CQuirnServerPipeThroughActivityFactory>;
+ServerActivityCreator *const createQuirnServerPipeWriteActivityFactory =
+    createFactory<CQuirnServerPipeWriteActivityFactory>;

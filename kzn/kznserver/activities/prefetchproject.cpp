@@ -228,7 +228,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerPrefetchProjectActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerPrefetchProjectActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerPrefetchProjectActivityFactory =
+    createFactory<CQuirnServerPrefetchProjectActivityFactory>;

@@ -108,20 +108,12 @@ public:
     {
         return new ProjectProcessor(*this, instream, helperOf<IHVundProjectArg>(), meta);
     }
-    StrandProcessor *createStrandSourceProcessor(bool) override { throwInternalError(); }
     bool canRestart() const override { return numStrands() == 1 && !splitter && dependencies.empty(); }
     void restart(const byte *parentExtract) override
     {
         CQuirnServerStrandedActivity::restart(parentExtract);
         strands.item(0)->reset();
         strands.item(0)->start();
-    }
-
-protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        CQuirnServerStrandedActivity::doStart(parentExtractSize, parentExtract, paused);
-        onStartStrands();
     }
 };
 
@@ -169,11 +161,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        startCounting();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { startCounting(); }
 };
 
 class CQuirnServerFilterProjectActivity : public CountingProject<IHVundFilterProjectArg, CQuirnServerLateStartActivity>
@@ -219,12 +207,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerProjectActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerProjectActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerFilterProjectActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerFilterProjectActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerProjectActivityFactory =
+    createFactory<CQuirnServerProjectActivityFactory>;
+ServerActivityCreator *const createQuirnServerFilterProjectActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerFilterProjectActivity>>;

@@ -16,7 +16,5 @@ protected:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerPullActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerPullActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerPullActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerPullActivity>>;

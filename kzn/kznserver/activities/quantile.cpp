@@ -69,9 +69,8 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         sorter.take(createMergeSortAlgorithm(helper.queryRowCompare()));
         flags = helper.getFlags();
         uint64_t wanted = helper.getNumDivisions();
@@ -177,7 +176,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerQuantileActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerQuantileActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerQuantileActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerQuantileActivity>>;

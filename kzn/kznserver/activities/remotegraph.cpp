@@ -122,12 +122,6 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerRemoteActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerRemoteActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerRemoteResultActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerRemoteResultActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerRemoteActivityFactory = createFactory<CQuirnServerRemoteActivityFactory>;
+ServerActivityCreator *const createQuirnServerRemoteResultActivityFactory =
+    createFactory<CQuirnServerRemoteResultActivityFactory>;

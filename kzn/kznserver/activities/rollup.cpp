@@ -43,11 +43,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        readFirstRow = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { readFirstRow = false; }
 
 private:
     /// Returns whether the next row has to match the merged row, not the last input row.
@@ -93,11 +89,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { eof = false; }
 
 private:
     const void *roll(quirnmem::RowArray &group)
@@ -113,12 +105,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerRollupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerRollupActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerRollupGroupActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerRollupGroupActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerRollupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerRollupActivity>>;
+ServerActivityCreator *const createQuirnServerRollupGroupActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerRollupGroupActivity>>;

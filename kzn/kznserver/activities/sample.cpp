@@ -4,6 +4,8 @@
 #include "platform/rowmem/row.h"
 #include "platform/runtime/activities/project.h"
 
+#include <numeric>
+
 // SAMPLE and ENTH: return a part of the rows, evenly spread.
 
 namespace {
@@ -31,10 +33,9 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numSamples = helper.getProportion();
         unsigned whichSample = helper.getSampleNumber();
         numToSkip = skippedFirst = whichSample ? whichSample - 1 : 0;
@@ -75,15 +76,14 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         eof = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numerator = helper.getNumerator();
         denominator = std::max<uint64_t>(helper.getDenominator(), 1);
         // Each sample begins one step of the fraction after the one before it.
         unsigned steps = helper.getSampleNumber() - 1;
-        counter = greatestCommonDivisor(numerator, denominator) * steps % denominator;
+        counter = std::gcd(numerator, denominator) * steps % denominator;
     }
 
 private:
@@ -96,12 +96,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSampleActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSampleActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerEnthActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerEnthActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSampleActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSampleActivity>>;
+ServerActivityCreator *const createQuirnServerEnthActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerEnthActivity>>;

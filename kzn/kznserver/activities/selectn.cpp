@@ -32,11 +32,7 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        done = false;
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { done = false; }
 
 private:
     const void *defaultRow()
@@ -53,7 +49,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSelectNActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSelectNActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSelectNActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSelectNActivity>>;

@@ -205,7 +205,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSelfJoinActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSelfJoinActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSelfJoinActivityFactory =
+    createFactory<CQuirnServerSelfJoinActivityFactory>;

@@ -80,11 +80,10 @@ protected:
         endGroup();
         return nullptr;
     }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         REQUIRE(!readInput);
         mostWanted = allOfGroup;
-        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
     }
 
 private:
@@ -156,7 +155,4 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSortActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSortActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSortActivityFactory = createFactory<CQuirnServerSortActivityFactory>;

@@ -12,19 +12,6 @@ class CQuirnServerSortedActivity : public SeeksThrough<>
 {
 public:
     using SeeksThrough::SeeksThrough;
-
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return checked(inputStream->nextRow());
-    }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return checked(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
     void reset() override
     {
         CQuirnServerActivity::reset();
@@ -33,14 +20,8 @@ public:
     }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        SeeksThrough::doStart(parentExtractSize, parentExtract, paused);
-        compare = helper.queryRowCompare();
-    }
-
-private:
-    const void *checked(const void *taken)
+    void begin() override { compare = helper.queryRowCompare(); }
+    const void *pass(const void *taken, bool) override
     {
         quirnmem::OwnedRow row(taken);
         if (row) {
@@ -54,6 +35,7 @@ private:
         return row.detach();
     }
 
+private:
     IHVundSortedArg &helper = helperOf<IHVundSortedArg>();
     const ICompare *compare = nullptr;
     quirnmem::OwnedRow prev; // the previous row of the group
@@ -62,7 +44,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSortedActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerSortedActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerSortedActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerSortedActivity>>;

@@ -33,9 +33,8 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         numRows = 0;
         eof = !helper.canMatchAny();
         needTransform = helper.needTransform();
@@ -85,7 +84,5 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSpillReadActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSpillReadActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSpillReadActivityFactory =
+    createFactory<CQuirnServerSpillReadActivityFactory>;

@@ -83,16 +83,6 @@ private:
         }
         IQuirnServerActivity *queryActivity() override { return &parent; }
         IIndexReadActivityInfo *queryIndexReadActivity() override { return parent.queryIndexReadActivity(); }
-        IEngineRowStream *queryConcreteOutputStream(unsigned idx) override
-        {
-            REQUIRE_AS(idx == 0, "idx==0");
-            return this;
-        }
-        IStrandJunction *queryConcreteOutputJunction(unsigned idx) const override
-        {
-            REQUIRE_AS(idx == 0, "idx==0");
-            return nullptr;
-        }
         IStrandJunction *getOutputStreams(IQuirnAgentContext *, unsigned, UnownedArrayOf<IEngineRowStream> &streams,
                                           const StrandOptions *, bool consumerOrdered,
                                           IOrderedCallbackCollection *) override
@@ -526,19 +516,19 @@ IQuirnServerActivity *createQuirnServerThroughSpillActivity(IQuirnAgentContext *
     return new CQuirnServerThroughSpillActivity(ctx, factory, probeManager, num);
 }
 
-IQuirnServerActivityFactory *createQuirnServerSplitActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerSplitActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     Owned<IHVundArg> helper(node.helperFactory());
     unsigned num = helperAs<IHVundSplitArg>(*helper, node.id, node.kind).numBranches();
     return new CQuirnServerSplitActivityFactory(node, num);
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerThroughSpillActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerThroughSpillActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     Owned<IHVundArg> helper(node.helperFactory());
     unsigned num = helperAs<IHVundSpillArg>(*helper, node.id, node.kind).getTempUsageCount() + 1;
     return new CQuirnServerThroughSpillActivityFactory(node, num);
-}
+};
 
 QUIRN_EXPORT IHVundArg *createGraphOutputSplitter() { return new GraphOutputSplitterArg; }
 

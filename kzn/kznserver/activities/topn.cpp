@@ -158,7 +158,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerTopNActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerTopNActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerTopNActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerTopNActivity>>;

@@ -24,23 +24,10 @@ public:
         CQuirnServerActivity::onCreate(newColocalParent);
         traceEnabled = ctx->queryOptions().traceEnabled && !isBlind();
     }
-    const void *nextRow() override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return traced(inputStream->nextRow());
-    }
-    const void *nextRowGE(const void *seek, unsigned numFields, bool &wasCompleteMatch,
-                          const SmartStepExtra &stepExtra) override
-    {
-        ActivityTimer timer(activityStats, timeActivities);
-        return traced(inputStream->nextRowGE(seek, numFields, wasCompleteMatch, stepExtra));
-    }
-    void resetEOF() override { inputStream->resetEOF(); }
 
 protected:
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         keepLimit = 0;
         if (!traceEnabled || !helper.canMatchAny())
             return;
@@ -52,8 +39,7 @@ protected:
         name.reset(helper.getName());
     }
 
-private:
-    const void *traced(const void *taken)
+    const void *pass(const void *taken, bool) override
     {
         quirnmem::OwnedRow row(taken);
         if (row) {
@@ -63,6 +49,8 @@ private:
         }
         return row.detach();
     }
+
+private:
     void traceAccepted(const void *row)
     {
         if (skip) {
@@ -96,7 +84,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerTraceActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerTraceActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerTraceActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerTraceActivity>>;

@@ -126,11 +126,7 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
-    {
-        hasEnded = false;
-        WebCallActivity::doStart(parentExtractSize, parentExtract, paused);
-    }
+    void begin() override { hasEnded = false; }
 
 private:
     Owned<IWSCHelper> calls; // calls of this run
@@ -207,22 +203,11 @@ public:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerSoapRowCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapCallActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapDatasetCallActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapCallActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapRowActionActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapActionActivityFactory(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerSoapDatasetActionActivityFactory(const ActivityNode &node)
-{
-    return new CQuirnServerSoapActionActivityFactory(node);
-}
+ServerActivityCreator *const createQuirnServerSoapRowCallActivityFactory =
+    createFactory<CQuirnServerSoapCallActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapDatasetCallActivityFactory =
+    createFactory<CQuirnServerSoapCallActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapRowActionActivityFactory =
+    createFactory<CQuirnServerSoapActionActivityFactory>;
+ServerActivityCreator *const createQuirnServerSoapDatasetActionActivityFactory =
+    createFactory<CQuirnServerSoapActionActivityFactory>;

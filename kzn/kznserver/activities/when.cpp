@@ -133,12 +133,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerWhenActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerWhenActivity>(node);
-}
-
-IQuirnServerActivityFactory *createQuirnServerWhenActionActivityFactory(const ActivityNode &node)
-{
-    return new RootSinkFactory<CQuirnServerWhenActionActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerWhenActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerWhenActivity>>;
+ServerActivityCreator *const createQuirnServerWhenActionActivityFactory =
+    createFactory<RootSinkFactory<CQuirnServerWhenActionActivity>>;

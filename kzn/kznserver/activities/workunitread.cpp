@@ -33,9 +33,8 @@ public:
 protected:
     const void *makeNext() override { return rows ? counted(rows->nextRow()) : nullptr; }
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
-        ReturnsBatches::doStart(parentExtractSize, parentExtract, paused);
         RtlText wuid(helper.getWUID());
         if (wuid && !ctx->queryServerContext())
             refuse();
@@ -55,7 +54,7 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerWorkUnitReadActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerWorkUnitReadActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new SimpleServerFactory<CQuirnServerWorkUnitReadActivity, StoredRowsFactory>(node, "WorkUnitRead");
-}
+};

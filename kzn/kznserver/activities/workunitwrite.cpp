@@ -395,13 +395,13 @@ template <class Helper> int sequenceOf(const ActivityNode &node)
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerWorkUnitWriteActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     return new CQuirnServerWorkUnitWriteActivityFactory(node, sequenceOf<IHVundWorkUnitWriteArg>(node));
-}
+};
 
-IQuirnServerActivityFactory *createQuirnServerWorkUnitWriteDictActivityFactory(const ActivityNode &node)
-{
+ServerActivityCreator *const createQuirnServerWorkUnitWriteDictActivityFactory =
+    [](const ActivityNode &node) -> IQuirnServerActivityFactory * {
     const bool isInternal = sequenceOf<IHVundDictionaryWorkUnitWriteArg>(node) == ResultSequenceInternal;
     return new SimpleSinkFactory<CQuirnServerWorkUnitWriteDictActivity>(node, isInternal);
-}
+};

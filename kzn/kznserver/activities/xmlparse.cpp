@@ -39,10 +39,9 @@ public:
 
 protected:
     bool needsAllocator() const override { return true; }
-    void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
+    void begin() override
     {
         groups.start();
-        CQuirnServerActivity::doStart(parentExtractSize, parentExtract, paused);
         mustFreeText = helper.mustFreeSearchText();
     }
 
@@ -89,7 +88,5 @@ private:
 
 } // namespace
 
-IQuirnServerActivityFactory *createQuirnServerXmlParseActivityFactory(const ActivityNode &node)
-{
-    return new SimpleServerFactory<CQuirnServerXmlParseActivity>(node);
-}
+ServerActivityCreator *const createQuirnServerXmlParseActivityFactory =
+    createFactory<SimpleServerFactory<CQuirnServerXmlParseActivity>>;
