@@ -40,7 +40,7 @@
     ERROR(errorMismatchedGroups, 1431, failed, lasts, "The inputs of an activity have different groups.") \
     ERROR(errorMissingGroup, 1432, failed, lasts, "An input of `combinegroup` has no row or group to combine.") \
     ERROR(errorSelection, 1433, failed, lasts, "An activity selects inputs that do not exist, or selects an input twice.") \
-    ERROR(errorKeyedMatchLimit, 1434, failed, lasts, "A keyed join found more matches for one row than its limit allows, or the table of a lookup join is full.") \
+    ERROR(errorKeyedMatchLimit, 1434, failed, lasts, "A keyed join found more matches for one row than its limit allows.") \
     ERROR(errorBestValue, 1435, failed, lasts, "A `topn` found a row that is better than the best possible value of its helper.") \
     ERROR(errorGraphResult, 1436, failed, lasts, "A result of a graph was read before it was written, or does not have exactly one row.") \
     ERROR(errorStoredOnAgent, 1438, failed, lasts, "An agent cannot read this stored value.") \

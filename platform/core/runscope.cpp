@@ -1,21 +1,46 @@
 #include "platform/core/runscope.h"
-#include "platform/core/clock.h"
 
-#include <algorithm>
-#include <cstdint>
+#include <chrono>
+#include <thread>
 
-static constexpr unsigned mostSteps = 256;
-static constinit thread_local unsigned lastSteps = mostSteps;
-static constinit thread_local uint64_t lastCheck = 0; // in cycles
+static constexpr unsigned stepsBetweenChecks = 256;
 
 constinit thread_local IRunCheck *currentRun = nullptr;
-constinit thread_local unsigned stepsUntilCheck = mostSteps;
+constinit thread_local unsigned stepsUntilCheck = stepsBetweenChecks;
+constinit thread_local unsigned checkedMoment = 0;
+alignas(64) constinit std::atomic<unsigned> currentMoment{0};
 
-/// Slow steps are soon checked one by one, so that a run does not go on for long after its time is up.
+static std::atomic<bool> isMomentAwaited{false};
+
+static void countMoments()
+{
+    for (;; ++currentMoment) {
+        isMomentAwaited.wait(false);
+        isMomentAwaited = false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+}
+
+void awaitNextMoment()
+{
+    static const bool isCounted = [] {
+        try {
+            std::thread(countMoments).detach();
+            return true;
+        } catch (...) { // the system has no thread left: slow steps are noticed later
+            return false;
+        }
+    }();
+    if (isCounted && !isMomentAwaited.load(std::memory_order_relaxed)) {
+        isMomentAwaited = true;
+        isMomentAwaited.notify_one();
+    }
+}
+
 void checkRunAfterSteps()
 {
-    const uint64_t now = cycleCount(), tookCycles = now - std::exchange(lastCheck, now);
-    lastSteps = tookCycles > msToCycles(1) ? std::max(lastSteps / 16, 1u) : std::min(lastSteps * 4, mostSteps);
-    stepsUntilCheck = lastSteps;
+    stepsUntilCheck = stepsBetweenChecks;
+    checkedMoment = currentMoment.load(std::memory_order_relaxed);
+    awaitNextMoment();
     checkRun();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <utility>
 
 /// Can end the work of a thread early: because of a time limit, because the client has left, because the process ends,
@@ -18,6 +19,12 @@ extern constinit thread_local IRunCheck *currentRun // null: it works for nobody
     __attribute__((tls_model("initial-exec")));
 extern constinit thread_local unsigned stepsUntilCheck // of all loops together
     __attribute__((tls_model("initial-exec")));
+extern constinit thread_local unsigned checkedMoment // the currentMoment of the last check
+    __attribute__((tls_model("initial-exec")));
+
+/// Changes every 50 ms while there is work, so that steps need no clock to notice that they take long.
+extern constinit std::atomic<unsigned> currentMoment;
+void awaitNextMoment(); // has it change once more
 
 /// Sets the run that the calling thread works for. Threads that take over its context work for the same run, and have
 /// to end before `check` does. To be able to end only a part of a run, set a check of your own that also asks the
@@ -28,7 +35,7 @@ public:
     explicit RunScope(IRunCheck *check) : outer(std::exchange(currentRun, check))
     {
         if (!outer)
-            stepsUntilCheck = 16; // the steps of this run may be slow
+            awaitNextMoment();
     }
     ~RunScope() { currentRun = outer; }
     RunScope(const RunScope &) = delete;
@@ -47,10 +54,10 @@ inline void checkRun()
 void checkRunAfterSteps();
 
 /// Does the same for short steps that can be repeated any number of times: each row, candidate or byte that a loop may
-/// skip without returning one. Only every 256th step asks the run, or each one if they take long. Calls of an activity
+/// skip without returning one. Only every 256th step asks the run, or the first one after 50 ms. Calls of an activity
 /// for a row already count as steps, so a loop around them does not need its own.
 inline void checkStep()
 {
-    if (!--stepsUntilCheck)
+    if (!--stepsUntilCheck || checkedMoment != currentMoment.load(std::memory_order_relaxed))
         checkRunAfterSteps();
 }

@@ -481,7 +481,8 @@ void *growLong(void *row, size_t bytes)
     Page *page = &pageOf(row);
     REQUIRE(page->use.load(std::memory_order_relaxed) == PageUse::large);
     SizeHeap &heap = *page->heap;
-    const uint64_t had = page->placeSize, more = pageSource().isShort() ? had / 8 : had;
+    const bool isShort = heap.run.isMemoryShort() || pageSource().isShort();
+    const uint64_t had = page->placeSize, more = isShort ? had / 8 : had;
     const size_t count = countPages(std::max(bytes + sizeof(RowHead), had + more));
     heap.run.checkTime();
     heap.remove(*page); // nobody may look at it while it moves

@@ -13,7 +13,7 @@ namespace quirnmem {
 
 using namespace heap;
 
-constexpr int errorBadUse = 3031;
+constexpr int errorQueryLimit = 3030, errorBadUse = 3031;
 
 struct MemorySettings
 {

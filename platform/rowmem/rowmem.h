@@ -165,8 +165,6 @@ IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------
 
-constexpr int errorQueryLimit = 3030; // a run needs more than its own limit
-
 /// Thrown if the row memory of the process is full. The caller may wait for memory instead of failing.
 class IHeapFullException : public IOutOfMemoryException
 {

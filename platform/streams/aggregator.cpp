@@ -2,7 +2,7 @@
 #include "platform/core/error.h"
 #include "platform/core/runscope.h"
 #include "platform/core/sort.h"
-#include "platform/rowmem/rowmem.h"
+#include "platform/rowmem/row.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/order.h"
 
@@ -23,9 +23,6 @@ void RowAggregator::start(IEngineRowAllocator *allocator, ICodeContext *, unsign
         places.emplace(*allocator, format.getFixedSize());
     builder.emplace(allocator, places ? &*places : nullptr);
     groups.countFor(*allocator);
-    hashes.countFor(*allocator);
-    slots.countFor(*allocator);
-    makeSlots();
     rowHash = keys.queryHash();
     rowCompare = keys.queryRowGroupCompare();
 }
@@ -39,8 +36,6 @@ void RowAggregator::reset()
     builder.reset();
     places.reset();
     groups.clear();
-    hashes.clear();
-    slots.clear();
     open = none;
     next = 0;
     isSorted = false;
@@ -69,53 +64,10 @@ void RowAggregator::closeGroup()
         groups[std::exchange(open, none)] = builder->park();
 }
 
-/// Returns the slot of the group, or the free slot where the group belongs.
-template <class Matches> RowAggregator::Slot &RowAggregator::findSlot(unsigned hash, Matches matches)
+template <class Matches> size_t RowAggregator::findGroup(unsigned hash, Matches matches)
 {
-    if (isSorted)
-        makeSlots();
-    REQUIRE(slots.size());
-    const size_t mask = slots.size() - 1;
-    for (size_t at = hash & mask;; at = (at + 1) & mask) {
-        Slot &slot = slots[at];
-        if (!slot.group || (slot.hash == hash && matches(slot.group - 1)))
-            return slot;
-        checkStep();
-    }
-}
-
-/// If there is no memory for more slots, the present ones get fuller, and are searched for longer.
-void RowAggregator::makeSlots()
-{
-    constexpr size_t least = 64, many = 2048; // a larger table has to be worth its place in the cache
-    size_t number = least;
-    while (number < 2 * groups.size())
-        number *= number < many ? 8 : 2;
-    try {
-        slots.resize(number);
-    } catch (IException *e) {
-        Owned<IException> lack(e);
-        mostGroups = slots.size() / 8 * 7;
-        const bool isMemory = e->errorCode() == errorOutOfMemory || e->errorCode() == quirnmem::errorQueryLimit;
-        if (!isMemory || groups.size() >= mostGroups)
-            throw lack.detach();
-        return;
-    }
-    std::fill(slots.begin(), slots.end(), Slot{});
-    mostGroups = number / 2;
     isSorted = false;
-    for (uint32_t group = 0; group < hashes.size(); ++group)
-        findSlot(hashes[group], [](size_t) { return false; }) = {group + 1, hashes[group]};
-}
-
-/// Makes a larger table, or does without one.
-void RowAggregator::widen()
-{
-    constexpr size_t large = 4096;
-    if (slots.size() != large || !areSorted())
-        return makeSlots();
-    slots.clear();
-    isSorted = isRepeated = true;
+    return groups.find(hash, matches);
 }
 
 bool RowAggregator::areSorted() const
@@ -134,24 +86,21 @@ try {
 }
 
 /// Adds a group. `fill` builds its row and returns the size.
-template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(Slot &slot, unsigned hash, Fill fill)
+template <class Fill> AggregateRowBuilder &RowAggregator::addGroup(unsigned hash, Fill fill)
 {
-    REQUIRE(groups.size() < UINT32_MAX);
+    constexpr size_t many = 2048;
     closeGroup();
     try {
         builder->begin();
         builder->setSize(fill(*builder));
-        hashes.push_back(hash);
-        groups.push_back({});
+        groups.push_back(hash, {});
     } catch (...) {
         dropOpen();
-        hashes.resize(groups.size());
         throw;
     }
     open = groups.size() - 1;
-    slot = {uint32_t(groups.size()), hash};
-    if (groups.size() > mostGroups && !isSorted)
-        widen();
+    if (groups.size() == many && areSorted())
+        isSorted = isRepeated = true;
     return *builder;
 }
 
@@ -160,14 +109,12 @@ AggregateRowBuilder &RowAggregator::addRow(const void *row)
     int order = 0;
     if (!isRepeated || open == none || (order = rowCompare->docompare(row, builder->queryRow())) != 0) {
         const unsigned hash = rowHash->hash(row);
-        Slot unused{};
-        Slot &slot = isSorted && order > 0
-                         ? unused
-                         : findSlot(hash, [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; });
-        isRepeated = slot.group ? slot.group - 1 == open : isSorted;
-        if (!slot.group)
-            return addGroup(slot, hash, [&](ARowBuilder &group) { return helper.processFirst(group, row); });
-        openGroup(slot.group - 1);
+        const auto matches = [&](size_t group) { return rowCompare->docompare(row, rowOf(group)) == 0; };
+        const size_t group = isSorted && order > 0 ? none : findGroup(hash, matches);
+        isRepeated = group == none ? isSorted : group == open;
+        if (group == none)
+            return addGroup(hash, [&](ARowBuilder &out) { return helper.processFirst(out, row); });
+        openGroup(group);
     }
     AggregateRowBuilder &group = *builder;
     group.setSize(helper.processNext(group, row));
@@ -180,15 +127,13 @@ AggregateRowBuilder &RowAggregator::mergeElement(const void *partial)
     const int order = isSorted && open != none ? compare.docompare(partial, builder->queryRow()) : -1;
     if (order != 0) {
         const unsigned hash = keys.queryGroupHash()->hash(partial);
-        Slot unused{};
-        Slot &slot = order > 0
-                         ? unused
-                         : findSlot(hash, [&](size_t group) { return compare.docompare(partial, rowOf(group)) == 0; });
-        if (!slot.group)
-            return addGroup(slot, hash, [&](ARowBuilder &group) {
-                return cloneRow(group, partial, group.queryAllocator()->queryOutputMeta());
+        const auto matches = [&](size_t group) { return compare.docompare(partial, rowOf(group)) == 0; };
+        const size_t group = order > 0 ? none : findGroup(hash, matches);
+        if (group == none)
+            return addGroup(hash, [&](ARowBuilder &out) {
+                return cloneRow(out, partial, out.queryAllocator()->queryOutputMeta());
             });
-        openGroup(slot.group - 1);
+        openGroup(group);
     }
     AggregateRowBuilder &group = *builder;
     group.setSize(helper.mergeAggregate(group, partial));

@@ -4,7 +4,7 @@
 #include "platform/core/sort.h"
 #include "platform/runtime/meta.h"
 #include "platform/runtime/totalbuilder.h"
-#include "platform/streams/countedmemory.h"
+#include "platform/streams/hashedlist.h"
 
 #include <algorithm>
 #include <memory>
@@ -26,6 +26,7 @@ public:
 
     /// Borrows the allocator. Set `mostAreDropped` if nextRowBefore will skip most groups.
     void start(IEngineRowAllocator *allocator, ICodeContext *context, unsigned activityId, bool mostAreDropped = false);
+    void loadFor(RowBatch &batch) const { groups.loadFor(batch, *rowHash); } // these rows will be added
     AggregateRowBuilder &addRow(const void *row); // takes no reference; returns the group, valid until the next call
     AggregateRowBuilder &mergeElement(const void *partial); // `partial` is a group's row from another aggregator
     [[nodiscard]] const void *nextRow(); // returns the next group's row, which the caller owns, or null at the end
@@ -35,37 +36,27 @@ public:
     void reset();                             // makes it ready for start; allowed at any time
 
 private:
-    struct Slot
-    {
-        uint32_t group; // counted from 1; 0: the slot is free
-        uint32_t hash;
-    };
-    template <class Matches> Slot &findSlot(unsigned hash, Matches matches);
-    template <class Fill> AggregateRowBuilder &addGroup(Slot &slot, unsigned hash, Fill fill);
+    template <class Matches> size_t findGroup(unsigned hash, Matches matches);
+    template <class Fill> AggregateRowBuilder &addGroup(unsigned hash, Fill fill);
     const void *rowOf(size_t group) const { return group == open ? builder->queryRow() : groups[group].row; }
     AggregateRowBuilder &openGroup(size_t group);
     void closeGroup();
     void dropOpen();
-    void makeSlots();
-    void widen();
     bool areSorted() const;
 
-    static constexpr size_t none = SIZE_MAX;
+    static constexpr size_t none = HashedList<AggregateRowBuilder::Parked>::none;
     IHVundHashAggregateExtra &keys;
     IHVundRowAggregator &helper;
     IHash *rowHash = nullptr; // set by start
     ICompare *rowCompare = nullptr;
     /// Without the rows of the open group and of the groups that were returned.
-    CountedList<AggregateRowBuilder::Parked> groups;
+    HashedList<AggregateRowBuilder::Parked> groups;
     std::optional<TotalPlaces> places;
     std::optional<AggregateRowBuilder> builder; // builds the open group
     size_t open = none, next = 0;
-    bool isRepeated = false;      // the open group got two rows in succession, as all groups do if the keys are sorted
-    CountedList<uint32_t> hashes; // of the keys of all groups
-    CountedList<Slot> slots;      // their number is a power of two
-    size_t mostGroups = 0;        // for which the slots are enough
+    bool isRepeated = false; // the open group got two rows in succession, as all groups do if the keys are sorted
     /// There are many groups, and the key of each is higher than the one before. As long as that is so, a row belongs
-    /// to the last group or to a new one, and there are no slots.
+    /// to the last group or to a new one, and no group has to be found.
     bool isSorted = false;
 };
 

@@ -53,7 +53,7 @@ public:
     bool empty() const { return !count; }
     T &operator[](size_t place) { return elements[place]; }
     const T &operator[](size_t place) const { return elements[place]; }
-    T *data() { return elements; }
+    T *data() const { return elements; }
     T *begin() { return elements; }
     T *end() { return elements + count; }
 

@@ -137,6 +137,7 @@ public:
     /// Returns the next entry, which is valid until the next call.
     const void *look()
     {
+        checkStep();
         if (const void *row = written.next())
             return row;
         seen.take(take());

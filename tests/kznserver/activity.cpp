@@ -377,22 +377,30 @@ TEST(Memory, HoldsFewOfManyLargeRows)
     EXPECT_EQ(graph.run(), std::string(megabyte, 'a'));
 }
 
-TEST(Memory, OfTablesCounts)
+TEST(Memory, OfTablesCountsAndMayBeAllOfIt)
 {
     // Rows of 16 bytes, and as much and more for the places where they are found
-    for (const char *kind : {"hashaggregate", "lookupjoin"}) {
-        const bool isJoin = !strcmp(kind, "lookupjoin");
+    const struct
+    {
+        const char *kind, *inputs;
+        choices::Maker make;
+        choices::Chosen chosen;
+    } cases[] = {
+        {"hashaggregate", "1", choices::makeChoosing<choices::Groups>, {}},
+        {"hashdedup", "1", choices::makeChoosing<choices::HashDedup>, {.flags = HDFkeepbest}},
+        {"lookupjoin", "1,2", choices::makeChoosing<choices::Join>, {.flags = JFmanylookup}},
+    };
+    for (const auto &c : cases) {
         TestGraph graph((std::string("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='inlinetable'/>") +
-                         "<Activity id='3' kind='" + kind + (isJoin ? "' in='1,2'/>" : "' in='1'/>") +
+                         "<Activity id='3' kind='" + c.kind + "' in='" + c.inputs + "'/>" +
                          "<Activity id='4' kind='workunitwrite' in='3'/>")
                             .c_str());
         graph.options().memoryLimit = 5 * megabyte;
         graph.helper(1, [] { return new ManyRows; }).helper(2, [] { return new ManyRows; });
-        graph.helper(3, [&]() -> IHVundArg * {
-            const choices::Chosen byId{.flags = isJoin ? unsigned(JFmanylookup) : 0};
-            return isJoin ? choices::makeChoosing<choices::Join>(byId, byId)
-                          : choices::makeChoosing<choices::Groups>(byId, byId);
-        });
-        EXPECT_THAT(graph.run(), testing::HasSubstr("emory")) << kind;
+        graph.helper(3, [&c] { return c.make(c.chosen, c.chosen); });
+        unsigned inUse = 0;
+        const std::string outcome = graph.run();
+        sscanf(outcome.c_str(), "ERROR 3030: Memory limit exceeded: %u bytes", &inUse);
+        EXPECT_GT(inUse, 5 * megabyte * 3 / 4) << c.kind << ": " << outcome;
     }
 }

@@ -218,7 +218,7 @@ TEST(EndlessWork, OfActivitiesEndsWithTheirRun)
 // ---- Slow rows ---------------------------------------------------------------------------------------------------
 
 std::atomic<unsigned> numSlow;
-constexpr unsigned slowMs = 5;
+constexpr unsigned slowMs = 50;
 
 template <class T> T slow(T result)
 {

@@ -37,19 +37,19 @@ private:
     void readGroups()
     {
         startGroups();
-        constexpr bool areKept = false;
-        BatchReader rows(*inputStream, areKept);
-        for (bool anyRows = false;; anyRows = true) {
-            const void *row = rows.lookAtNext(allRows);
-            if (!row && isGroupedAggregate) {
+        RowBatch batch;
+        for (bool anyRows = false, atEnd = false;;) {
+            batch.fill(*inputStream, {.most = allRows, .areKept = false});
+            groups.loadFor(batch);
+            const bool hasEnd = batch.hasEnd();
+            for (const void *row; (row = batch.look()); anyRows = true, atEnd = false)
+                wrapped([&] { groups.addRow(row); });
+            if (!hasEnd)
+                continue;
+            if (isGroupedAggregate)
                 eof = !anyRows;
+            if (isGroupedAggregate || std::exchange(atEnd, true))
                 return;
-            }
-            if (!row)
-                row = rows.lookAtNext(allRows);
-            if (!row)
-                return;
-            wrapped([&] { groups.addRow(row); });
         }
     }
 

@@ -1,6 +1,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/joins.h"
-#include "kzn/kznserver/activities/lookuptable.h"
+#include "kzn/kznserver/activities/rowtable.h"
 #include "kzn/kznserver/batches.h"
 #include "kzn/kznserver/groups.h"
 
@@ -9,90 +9,69 @@
 
 namespace {
 
-/// The right rows that have the key of the left row.
+/// The right rows, and those of them that have the key of the left row.
 class LookupCandidates
 {
 public:
-    void load(std::unique_ptr<LookupTable> loaded, IEngineRowAllocator &allocator)
+    void start(IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
     {
-        table = std::move(loaded);
-        collected.countFor(allocator);
+        rows.countFor(allocator);
+        leftHash = helper.queryLeftHash();
+        rightHash = helper.queryRightHash();
+        leftRightCompare = helper.queryLeftRightCompare();
+        rightCompare = helper.queryRightCompare();
     }
-    void clear()
+    void clear() { rows.clear(); }
+    /// Adds a right row. `onlyFirst`: unless there is one with its key.
+    void add(quirnmem::OwnedRow row, bool onlyFirst)
     {
-        table.reset();
-        collected.clear();
-        drop();
+        const unsigned hash = rightHash->hash(row.get());
+        const auto matches = [&](size_t place) { return rightCompare->docompare(rows[place], row.get()) == 0; };
+        if (!onlyFirst || rows.find(hash, matches) == RowTable::none)
+            rows.add(hash, std::move(row));
     }
-    bool isLoaded() const { return table != nullptr; }
 
-    void start(const void *newLeft)
+    void loadFor(RowBatch &lefts) const { rows.loadFor(lefts, *leftHash); }
+    void find(const void *newLeft)
     {
         left = newLeft;
-        scan(table->find(left));
-        isCollected = false;
+        search = rows.begin(leftHash->hash(left));
     }
-    /// Collects the candidates, up to `most`, and returns their number.
-    size_t collect(size_t most)
+    /// Returns whether there are more than that many candidates.
+    bool areMoreThan(size_t number)
     {
-        collected.clear();
-        while (collected.size() < most) {
-            const void *row = nextCandidate();
-            if (!row)
-                break;
-            collected.push_back(row);
-        }
-        isCollected = true;
-        scan({collected.data(), collected.size()});
-        return collected.size();
+        const RowTable::Search first = search;
+        while (number && nextCandidate())
+            --number;
+        const bool areMore = nextCandidate();
+        search = first;
+        return areMore;
     }
-    void drop()
-    {
-        isCollected = true;
-        scan({});
-    }
+    void drop() { search = {}; }
 
-    const void *nextCandidate() { return next != blockEnd || beginBlock() ? *next++ : nullptr; }
+    const void *nextCandidate()
+    {
+        checkStep();
+        const size_t place =
+            rows.findNext(search, [&](size_t at) { return leftRightCompare->docompare(left, rows[at]) == 0; });
+        return place == RowTable::none ? nullptr : rows[place];
+    }
     void noteMatch() {}
 
 private:
-    void scan(FoundRows found)
-    {
-        rest = found;
-        next = blockEnd = nullptr;
-    }
-    /// There may be very many candidates, so the check for the end of the run is done once for each block. Returns
-    /// false if there are no more candidates.
-    bool beginBlock()
-    {
-        constexpr size_t blockSize = 256;
-        if (rest.empty() && !isCollected)
-            rest = table->findNext(left);
-        if (rest.empty())
-            return false;
-        if (rest.size() > blockSize)
-            checkRun();
-        const FoundRows block = rest.first(std::min(rest.size(), blockSize));
-        next = block.data();
-        blockEnd = next + block.size();
-        rest = rest.subspan(block.size());
-        return true;
-    }
-
-    std::unique_ptr<LookupTable> table;
+    const IHash *leftHash = nullptr, *rightHash = nullptr;
+    const ICompare *leftRightCompare = nullptr, *rightCompare = nullptr;
+    RowTable rows;
     const void *left = nullptr; // borrowed
-    const void *const *next = nullptr, *const *blockEnd = nullptr;
-    FoundRows rest;                      // the candidates after the current block
-    CountedList<const void *> collected; // borrowed
-    bool isCollected = true;             // the table has no more candidates
+    RowTable::Search search{};
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
 {
 public:
     CQuirnServerLookupJoinActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
-                                   IProbeManager *probeManager, bool useFewTable)
-        : LimitedJoinActivity(ctx, factory, probeManager), useFewTable(useFewTable)
+                                   IProbeManager *probeManager)
+        : LimitedJoinActivity(ctx, factory, probeManager)
     {
         keepCountsMatches = true;
     }
@@ -114,7 +93,7 @@ protected:
     }
     const void *makeNext() override
     {
-        if (!candidates.isLoaded())
+        if (!isLoaded)
             loadRight();
         for (;;) {
             const void *row = nullptr;
@@ -135,9 +114,10 @@ protected:
     void doStart(unsigned parentExtractSize, const byte *parentExtract, bool paused) override
     {
         leftRows.start();
-        candidates.clear();
         LimitedJoinActivity::doStart(parentExtractSize, parentExtract, paused);
         startLimitedJoin(input->queryOutputMeta(), input1->queryOutputMeta());
+        candidates.start(helper, *rowAllocator);
+        isLoaded = false;
         if (!(joinFlags & JFmanylookup))
             keepLimit = 1;
     }
@@ -166,34 +146,21 @@ private:
         RowDemand ofLeft = ofConsumer.ofInput(passesLeft());
         ofLeft.most = std::min(ofLeft.most, atOnce);
         leftBatch.fill(*inputStream, ofLeft);
+        candidates.loadFor(leftBatch);
     }
     void loadRight()
     {
-        quirnmem::RowArray rows;
-        readDegrouped(*inputStream1, [&](const void *row) { rows.append(row); });
-        std::unique_ptr<LookupTable> table;
-        if (!(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip))) {
-            table = createDedupLookupTable(rows, helper, *rowAllocator);
-        } else if (useFewTable) {
-            table = createFewLookupTable(rows, helper, *rowAllocator);
-        } else {
-            if (!helper.isRightAlreadySorted())
-                sortRight(rows);
-            table = createManyLookupTable(rows, helper, *rowAllocator);
-        }
-        candidates.load(std::move(table), *rowAllocator);
-    }
-    void sortRight(quirnmem::RowArray &rows)
-    {
-        sortInParallel(const_cast<void **>(rows.begin()), rows.length(), *helper.queryRightCompare(), 1, true);
+        const bool onlyFirst = !(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip));
+        readDegrouped(*inputStream1, [&](const void *row) { candidates.add(quirnmem::OwnedRow(row), onlyFirst); });
+        isLoaded = true;
     }
 
     /// Returns the ONFAIL row if there are too many candidates.
     const void *startCandidates()
     {
-        candidates.start(left.get());
-        const size_t most = std::min(abortLimit, atmostLimit);
-        if (most == UINT32_MAX || candidates.collect(most + 1) <= most)
+        candidates.find(left.get());
+        const unsigned most = std::min(abortLimit, atmostLimit);
+        if (most == UINT32_MAX || !candidates.areMoreThan(most))
             return nullptr;
         candidates.drop();
         if (atmostLimit < abortLimit) {
@@ -205,29 +172,25 @@ private:
         return failure ? joinException(failed.get(), failure.get()) : nullptr;
     }
 
-    const bool useFewTable;
     KeptGroups leftRows;
     RowBatch leftBatch;
     RowDemand ofConsumer{.most = 1}; // what the consumer wants of the output
     LookupCandidates candidates;
+    bool isLoaded = false; // the candidates have all right rows
 };
 
 class CQuirnServerLookupJoinActivityFactory : public CQuirnServerJoinActivityFactory
 {
 public:
-    explicit CQuirnServerLookupJoinActivityFactory(const ActivityNode &node)
-        : CQuirnServerJoinActivityFactory(node), useFewTable(node.tree.readBool("hint[@name='usefewtable']/@value"))
+    explicit CQuirnServerLookupJoinActivityFactory(const ActivityNode &node) : CQuirnServerJoinActivityFactory(node)
     {
         refuseFlags(JFfirst | JFfirstleft | JFfirstright | JFslidingmatch, "Invalid flags for lookup join activity");
         refuseFlags(JFrightouter, "A lookup join cannot keep rows of its second input that have no match: use a join");
     }
     IQuirnServerActivity *createActivity(IQuirnAgentContext *ctx, IProbeManager *probeManager) const override
     {
-        return new CQuirnServerLookupJoinActivity(ctx, this, probeManager, useFewTable);
+        return new CQuirnServerLookupJoinActivity(ctx, this, probeManager);
     }
-
-private:
-    const bool useFewTable;
 };
 
 } // namespace
