@@ -67,8 +67,6 @@ public:
     virtual void close() = 0;
     // Returns how many reads and writes there were, their bytes and their times. Returns 0 for any other kind.
     virtual uint64_t getStatistic(StatisticKind kind) = 0;
-    // Gives the disk space of this part back, if the file system can do so. Nobody may read the part any more.
-    virtual void freePart(offset_t /*pos*/, offset_t /*len*/) {}
 };
 
 // A file that is mapped into memory. If a page cannot be read, because the file was truncated or the disk failed, the

@@ -139,11 +139,6 @@ public:
             return 0;
         }
     }
-    void freePart(offset_t pos, offset_t len) override
-    {
-        Descriptor::Use fd(descriptor);
-        fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(pos), off_t(len));
-    }
     void dropPages()
     {
         Descriptor::Use fd(descriptor);

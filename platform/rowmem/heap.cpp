@@ -773,9 +773,9 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
 {
     const size_t had = replaced ? replaced->placeSize >> pageShift : 0, more = count - had;
     const uint64_t bytes = uint64_t(more) << pageShift;
-    for (;;) {
+    for (unsigned waitedMs = 0;;) {
         unsigned rounds = reliefRounds.load(std::memory_order_acquire);
-        bool charged = charge(bytes);
+        bool charged = charge(bytes), haveOthersMost = false;
         if (charged) {
             if (Page *page =
                     replaced ? pageSource().widen(replaced, had, count, rowUse) : pageSource().take(count, rowUse)) {
@@ -786,11 +786,18 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
                     noteTracedPeak();
                 return page;
             }
+            haveOthersMost = !isMemoryShort();
             discharge(bytes);
         }
         if (rowUse == PageUse::blocks)
             return nullptr;
         if (makeRoom(rounds) || (charged && trimDataBlocks())) {
+            checkTime();
+            continue;
+        }
+        constexpr unsigned longestWaitMs = 1000;
+        if (haveOthersMost && waitedMs++ < longestWaitMs) { // most runs end soon
+            sleepMs(1);
             checkTime();
             continue;
         }

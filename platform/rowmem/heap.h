@@ -267,7 +267,8 @@ public:
     void drop();
 
     /// Takes pages that count towards the run. It may ask relievers for memory, checks the time limit of the run, and
-    /// throws if there is no memory. If `replaced` is not null, its contents and its memory move to the new pages.
+    /// throws if there is no memory. If others have most of it, it waits for them first, but not for long. If
+    /// `replaced` is not null, its contents and its memory move to the new pages.
     Page *takePages(size_t count, uint32_t owner, Page *replaced = nullptr);
     void givePages(Page *first, size_t count);
     void checkTime();

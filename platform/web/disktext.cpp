@@ -1,6 +1,5 @@
 #include "platform/web/disktext.h"
 #include "platform/core/caught.h"
-#include "platform/core/clock.h"
 #include "platform/core/error.h"
 #include "platform/io/file.h"
 #include "platform/io/socket.h"
@@ -20,28 +19,9 @@ uint64_t keyOfClient(const ISocket &socket)
     return halves[peer.address.isIPv4()]; // in IPv6, the second half is the client's choice
 }
 
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms)
-{
-    constexpr unsigned most = 12;
-    for (;; --ms, sleepMs(1)) {
-        const bool isFree = ++numThreads <= most;
-        DiskPlace place(&numThreads);
-        if (isFree || !ms)
-            return isFree ? std::move(place) : nullptr;
-    }
-}
-
-/// A file that many texts share.
-class TextFile : public CInterface
-{
-public:
-    explicit TextFile(const char *directory) : io(createUnlinkedFile(directory)) {}
-
-    const Owned<IFileIO> io;
-    std::atomic<uint64_t> end{0};
-};
-
 namespace {
+/// All texts share a file without a name. It consists of blocks, which are used again: to give back their space while
+/// others write could take seconds.
 struct Space
 {
     // These two only change while the process starts.
@@ -49,18 +29,25 @@ struct Space
     uint64_t limit = 0;
     SharedRoom room;
     Mutex lock;
-    Linked<TextFile> latest GUARDED_BY(lock);
+    Linked<IFileIO> file GUARDED_BY(lock); // null: no text has a block
+    uint32_t numBlocks GUARDED_BY(lock) = 0;
+    std::vector<uint32_t> freeBlocks GUARDED_BY(lock); // there is room for all, because destructors add to it
 };
 Space &space = *new Space; // never destroyed, because threads may use it until the process ends
 
-/// In case the file system cannot give back the space of a part, it comes back with the whole file.
-Linked<TextFile> getFile()
+void addBlock(std::vector<uint32_t> &blocks, Linked<IFileIO> &file)
 {
-    constexpr uint64_t longest = 256 << 20;
     LockScope block(space.lock);
-    if (!space.latest || space.latest->end > longest)
-        space.latest.take(new TextFile(space.directory.c_str()));
-    return space.latest;
+    if (!space.file)
+        space.file.take(createUnlinkedFile(space.directory.c_str()));
+    if (space.freeBlocks.empty()) {
+        if (space.freeBlocks.capacity() == space.numBlocks)
+            space.freeBlocks.reserve(2 * space.numBlocks + 1);
+        space.freeBlocks.push_back(space.numBlocks++);
+    }
+    file = space.file;
+    blocks.push_back(space.freeBlocks.back());
+    space.freeBlocks.pop_back();
 }
 
 void logWhyNot(IException *taken)
@@ -86,7 +73,9 @@ uint64_t DiskText::findSpace()
         return 0;
     try {
         makeDirectoryPath(space.directory.c_str()); // somebody may have removed it
-        return std::min(space.limit, freeBytesAt(space.directory.c_str()));
+        const uint64_t unused = freeBytesAt(space.directory.c_str());
+        LockScope block(space.lock);
+        return std::min(space.limit, unused + space.numBlocks * DiskText::blockSize);
     } catch (...) {
         logWhyNot(takeCaught());
         return 0;
@@ -97,13 +86,18 @@ DiskText::DiskText(uint64_t client) : room(space.room, client) {}
 
 DiskText::~DiskText()
 {
-    for (const Piece &piece : pieces)
-        file->io->freePart(piece.offset, piece.length);
+    Linked<IFileIO> unused; // closed without the lock, because this may take long
+    LockScope block(space.lock);
+    space.freeBlocks.insert(space.freeBlocks.end(), blocks.begin(), blocks.end());
+    if (space.freeBlocks.size() < space.numBlocks)
+        return;
+    unused = std::move(space.file);
+    space.freeBlocks.clear();
+    space.numBlocks = 0;
 }
 
 bool DiskText::reserve(uint64_t bytes)
 {
-    // What was written counts twice if there is little space.
     if (room.reserve(bytes, 0) || room.reserve(bytes, findSpace()))
         return true;
     if (space.limit)
@@ -113,13 +107,16 @@ bool DiskText::reserve(uint64_t bytes)
 
 bool DiskText::append(size_t length, const void *bytes)
 {
-    constexpr uint64_t block = 4096; // file systems free only whole ones
     try {
-        if (!file)
-            file = getFile();
-        pieces.push_back({file->end.fetch_add((length + block - 1) / block * block), length});
-        file->io->write(pieces.back().offset, size32_t(length), bytes);
-        size += length;
+        for (auto from = static_cast<const char *>(bytes); length;) {
+            if (size == blocks.size() * blockSize)
+                addBlock(blocks, file);
+            const size32_t piece = size32_t(std::min<uint64_t>(length, blockSize - size % blockSize));
+            file->write(placeOf(size), piece, from);
+            from += piece;
+            size += piece;
+            length -= piece;
+        }
         return true;
     } catch (...) {
         logWhyNot(takeCaught());
@@ -130,31 +127,25 @@ bool DiskText::append(size_t length, const void *bytes)
 void DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
 {
     out.ensureCapacity(length);
-    for (const Piece &piece : pieces) {
-        while (length && from < piece.length) {
-            char bytes[0x10000];
-            const size32_t wanted = size32_t(std::min({length, piece.length - from, sizeof(bytes)}));
-            size32_t got = 0;
-            try {
-                got = file->io->read(piece.offset + from, wanted, bytes);
-            } catch (...) {
-                logWhyNot(takeCaught());
-            }
-            if (!got)
-                throwError(errorBadData, "A part of a long request or reply was lost on the disk");
-            out.append(got, bytes);
-            from += got;
-            length -= got;
+    while (length) {
+        char bytes[blockSize];
+        const size32_t wanted = size32_t(std::min(length, blockSize - from % blockSize));
+        size32_t got = 0;
+        try {
+            got = file->read(placeOf(from), wanted, bytes);
+        } catch (...) {
+            logWhyNot(takeCaught());
         }
-        from -= std::min(from, piece.length);
+        if (!got)
+            throwError(errorBadData, "A part of a long request or reply was lost on the disk");
+        out.append(got, bytes);
+        from += got;
+        length -= got;
     }
 }
 
-void DiskText::takeLast(StringBuffer &out)
+void DiskText::takeLast(uint64_t length, StringBuffer &out)
 {
-    const Piece last = pieces.back();
-    read(size - last.length, last.length, out);
-    size -= last.length;
-    pieces.pop_back();
-    file->io->freePart(last.offset, last.length);
+    size -= length;
+    read(size, length, out);
 }

@@ -2,14 +2,14 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
+#include "platform/threads/semaphore.h"
 #include "platform/web/memorybudget.h"
 
-#include <atomic>
 #include <memory>
 #include <vector>
 
 class ISocket;
-class TextFile;
+class IFileIO;
 
 /// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
 uint64_t keyOfClient(const ISocket &socket);
@@ -18,14 +18,17 @@ uint64_t keyOfClient(const ISocket &socket);
 /// answer short requests while the disk is slow.
 struct LeaveDisk
 {
-    void operator()(std::atomic<unsigned> *numThreads) const { --*numThreads; }
+    void operator()(Semaphore *places) const { places->signal(); }
 };
-using DiskPlace = std::unique_ptr<std::atomic<unsigned>, LeaveDisk>;
-/// Returns null if there are too many for so long. If the disk is quick, a place is free soon, however busy the
-/// machine.
-DiskPlace enterDisk(std::atomic<unsigned> &numThreads, unsigned ms = 0);
+using DiskPlace = std::unique_ptr<Semaphore, LeaveDisk>;
+constexpr unsigned numDiskPlaces = 12;
+/// Returns null if all are taken for so long. If the disk is quick, one is free soon, however busy the machine.
+inline DiskPlace enterDisk(Semaphore &places, unsigned ms = 0)
+{
+    return DiskPlace(places.wait(ms) ? &places : nullptr);
+}
 
-/// Text of a client on the disk. Many texts share a file without a name, so they need no descriptors of their own.
+/// Text of a client on the disk. All texts share a file without a name, so they need no descriptors of their own.
 class DiskText
 {
 public:
@@ -43,17 +46,16 @@ public:
     // These wait for the disk.
     bool append(size_t length, const void *bytes); ///< returns false if the disk fails. The text is useless then
     void read(uint64_t from, uint64_t length, StringBuffer &out) const;
-    void takeLast(StringBuffer &out); ///< the part that was appended last
+    void takeLast(uint64_t length, StringBuffer &out);
     uint64_t length() const { return size; }
 
+    static constexpr uint64_t blockSize = 0x4000; // no text is much shorter
+
 private:
-    struct Piece
-    {
-        uint64_t offset, length;
-    };
+    uint64_t placeOf(uint64_t at) const { return blocks[at / blockSize] * blockSize + at % blockSize; }
 
     TextRoom room;
-    Linked<TextFile> file; // null until something is written
-    std::vector<Piece> pieces;
+    Linked<IFileIO> file; // null until something is written
+    std::vector<uint32_t> blocks;
     uint64_t size = 0;
 };

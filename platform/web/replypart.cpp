@@ -1,6 +1,6 @@
 #include "platform/web/replypart.h"
 
-std::atomic<unsigned> ReplyPart::numAtDisk{0};
+Semaphore &ReplyPart::diskPlaces = *new Semaphore(numDiskPlaces); // threads may use it until the process ends
 
 ReplyPart::ReplyPart(StringBuffer &&taken, uint64_t client)
     : client(client), bytes(std::move(taken)), size(bytes.length())
@@ -28,7 +28,7 @@ const char *ReplyPart::read(size32_t length, StringBuffer &copy, bool waitsForDi
 {
     if (!disk)
         return bytes.text() + start;
-    const DiskPlace place = enterDisk(numAtDisk);
+    const DiskPlace place = enterDisk(diskPlaces);
     if (!place && !waitsForDisk)
         return nullptr;
     copy.clear();

@@ -31,16 +31,16 @@ public:
     {
         if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || parts.empty())
             return true;
-        DiskPlace place = enterDisk(numAtDisk);
+        DiskPlace place = enterDisk(diskPlaces);
         const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
         for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
         }
         const uint64_t client = parts.back().client;
         if (replyMemory.take(client, 0, replyMemory.queryLimit()))
             return true;
-        constexpr unsigned longestMs = 100;
+        constexpr unsigned longestMs = 300;
         if (!place)
-            place = enterDisk(numAtDisk, longestMs);
+            place = enterDisk(diskPlaces, longestMs);
         if (std::all_of(parts.begin(), parts.end(), move))
             return true;
         endSilentReplies(client);
@@ -50,7 +50,7 @@ public:
 private:
     bool moveToDisk();
 
-    static std::atomic<unsigned> numAtDisk;
+    static Semaphore &diskPlaces;
 
     uint64_t client;
     StringBuffer bytes;

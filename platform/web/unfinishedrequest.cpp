@@ -6,7 +6,6 @@
 
 static constexpr uint64_t longLength = 0x10000; // shorter requests wait for nothing
 static constexpr size_t worthWriting = 0x1000;
-static std::atomic<unsigned> numAtDisk{0};
 
 namespace {
 struct MemoryQueue
@@ -17,6 +16,7 @@ struct MemoryQueue
 // These are never destroyed, because threads may use them until the process ends.
 MemoryQueue &memoryQueue = *new MemoryQueue;
 SharedRoom &allAnnounced = *new SharedRoom;
+Semaphore &diskPlaces = *new Semaphore(numDiskPlaces);
 
 /// Returns false if others came before it. `turn` may be null.
 bool isNext(const std::shared_ptr<char> &turn)
@@ -74,7 +74,7 @@ bool UnfinishedRequest::makeRoom(uint64_t bytes)
     return true;
 }
 
-DiskPlace UnfinishedRequest::enterDisk() { return place ? std::move(place) : ::enterDisk(numAtDisk); }
+DiskPlace UnfinishedRequest::enterDisk() { return place ? std::move(place) : ::enterDisk(diskPlaces); }
 
 /// Returns false if too many threads wait for the disk.
 bool UnfinishedRequest::moveToDisk()
@@ -123,7 +123,7 @@ StringBuffer UnfinishedRequest::goOn()
 {
     waitsFor = Wait::forClient;
     if (numOthers && others.isEmpty())
-        disk->takeLast(others);
+        disk->takeLast(numOthers, others);
     numOthers = 0;
     return std::move(others);
 }

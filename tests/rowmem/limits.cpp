@@ -213,6 +213,25 @@ TEST_F(ProcessMemory, FullOfRowsStillTakesDataBlocks)
     EXPECT_EQ(codeOf([] { queryDataBlocks()->allocate(); }), 1412);
 }
 
+TEST_F(ProcessMemory, AShortRunWaitsForALongOneToEnd)
+{
+    limit(32 * MiB);
+    Owned<IRowManager> longRun(createRowManager()), shortRun(createRowManager());
+    RowArray rows;
+    EXPECT_EQ(codeOf([&] {
+                  for (;;)
+                      rows.append(longRun->allocate(5000, 1));
+              }),
+              1412);
+    std::thread end([&] {
+        sleepMs(50);
+        rows.clear();
+        longRun.clear();
+    });
+    EXPECT_EQ(codeOf([&] { releaseRow(shortRun->allocate(5000, 1)); }), 0);
+    end.join();
+}
+
 TEST_F(ProcessMemory, AListCanHaveAllOfIt)
 {
     limit(64 * MiB);

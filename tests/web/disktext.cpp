@@ -51,7 +51,7 @@ TEST_F(DiskTexts, StayAsTheyWereWhenOthersEnd)
         const std::string piece(1 + random() % 10000, char('a' + random() % 26));
         ASSERT_TRUE(text->append(piece.size(), piece.data()));
         if (random() % 3 == 0) {
-            text->takeLast(found);
+            text->takeLast(piece.size(), found);
             EXPECT_TRUE(piece == found.text());
         } else {
             expected += piece;
