@@ -2,7 +2,6 @@
 // removed when they are old, or when there are too many. The store lists them by their ids, which begin with the time.
 #pragma once
 
-
 void noteStatsWorkUnit(const char *wuid);
 
 /// Only one process of the cluster does this at a time, and the others do nothing. Passes on errors of the store.

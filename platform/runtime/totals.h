@@ -7,8 +7,8 @@
 
 // Fills rows of the format `totals`. Its key fields have the same names in the counted rows. `made` tells how some of
 // the other fields are computed: "people = rows, oldest = highest age, youngest = lowest age, mean = ages / people".
-// Here, `ages` and `people` are fields of the totals, too, and "rows" counts the rows. Each remaining field is the sum of
-// the rows' field of the same name. If the rows have no such field, it is the number of rows, too. The helpers for
+// Here, `ages` and `people` are fields of the totals, too, and "rows" counts the rows. Each remaining field is the sum
+// of the rows' field of the same name. If the rows have no such field, it is the number of rows, too. The helpers for
 // authors refuse such a name, but published queries may still have some.
 //
 // Sums are exact, except for reals. A field that is too short for the digits that it has to sum is refused. If a sum

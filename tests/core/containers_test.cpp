@@ -98,10 +98,10 @@ TEST(Arrays, PositionsAreChecked)
     IntArray values;
     StringArray texts;
     values.append(1);
-    const std::function<void()> wrong[] = {[&] { objects.item(0); },     [&] { (void)objects.detachLast(); },
-                                           [&] { borrowed.remove(0); },  [&] { values.item(1); },
-                                           [&] { values.remove(1, 0xFFFFFFFF); },
-                                           [&] { texts.item(0); },       [&] { texts.insert("x", 1); }};
+    const std::function<void()> wrong[] = {
+        [&] { objects.item(0); },     [&] { (void)objects.detachLast(); },   [&] { borrowed.remove(0); },
+        [&] { values.item(1); },      [&] { values.remove(1, 0xFFFFFFFF); }, [&] { texts.item(0); },
+        [&] { texts.insert("x", 1); }};
     for (auto &action : wrong)
         EXPECT_TRUE(errorOf(action).starts_with("1413: Assertion failed: SELF::isItem(pos) at ")) << errorOf(action);
 }

@@ -1,11 +1,11 @@
 // Libraries that are published on one node and fetched by another.
+#include "tests/kit/published.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/embed.h"
 #include "platform/loader/publish.h"
 #include "platform/tree/xml.h"
 #include "platform/workunit/queryregistry.h"
 #include "platform/workunit/workunit.h"
-#include "tests/kit/published.h"
 #include "tests/loader/library.h"
 #include "tests/store/support.h"
 

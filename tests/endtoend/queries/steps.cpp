@@ -20,10 +20,7 @@ struct IsKept : CVundArgOf<IHVundFilterArg>
 {
     IsKept() : CVundArgOf(number) {}
     bool accepts(const void *) override { return keep; }
-    void onStart(const byte *, MemoryBuffer *) override
-    {
-        keep = requestInt(ctx, "keep") != 0;
-    }
+    void onStart(const byte *, MemoryBuffer *) override { keep = requestInt(ctx, "keep") != 0; }
     bool keep = false;
 };
 
