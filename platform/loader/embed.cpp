@@ -124,9 +124,12 @@ std::string embedQuery(const EmbedRequest &request)
     const bool listsSteps = !file.ends_with(".xml");
     Owned<IPropertyTree> workunit(
         compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
-    if (listsSteps && !request.sources.empty())
-        warnings = findUnusedHelpers(file.c_str(), readFile(file), readFile(request.sources),
-                                     readObjectSection(request.object.c_str(), ".strtab"));
+    if (listsSteps && !request.sources.empty()) {
+        const std::string source = readFile(file), code = readFile(request.sources),
+                          symbols = readObjectSection(request.object.c_str(), ".strtab");
+        warnings = findUnusedHelpers(file.c_str(), source, code, symbols) +
+                   findMisspeltFunctions(file.c_str(), source, code, symbols);
+    }
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;

@@ -48,6 +48,9 @@ QueryDescription readListedSteps(const std::string &section);
 /// it, so it is not in `symbols`, the names in the object file. `code` is what the compiler has read, without comments.
 std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
                               const std::string &symbols);
+/// Does the same for each function that nothing calls, and whose name is almost that of one that helpers may override.
+std::string findMisspeltFunctions(const char *file, const std::string &source, const std::string &code,
+                                  const std::string &symbols);
 
 struct EmbedRequest
 {

@@ -160,6 +160,27 @@ TEST(Steps, NameTheLineOfAMistake)
                                "no query, move it to a folder below");
 }
 
+TEST(Steps, OverrideWhatTheyAreMeantTo)
+{
+    const std::string symbols =
+                          "_ZN16IHVundFilterArg11canMatchAnyEv _ZN6Adults7acceptsEPKv _ZN16IHVundFilterArg7isValidEv",
+                      begin = "struct Adults : Filter\n{\n    bool accepts(const void *) override { return true; }\n";
+    const struct
+    {
+        const char *function, *warning;
+    } cases[] = {
+        {"bool canMatchAnny() { return false; }",
+         "q.cpp:4: warning: nothing calls canMatchAnny; did you mean canMatchAny?\n"},
+        {"bool canmatchany() const\n{ return false; }",
+         "q.cpp:4: warning: nothing calls canmatchany; did you mean canMatchAny?\n"},
+        {"bool canMatchAny() { return false; }", ""},
+        {"bool isGrown() { return true; }", ""},
+        {"bool isInvalid() { return false; } int n = isInvalid();", ""},
+    };
+    for (const auto &[function, warning] : cases)
+        EXPECT_EQ(findMisspeltFunctions("q.cpp", begin + function + "\n};\n", begin + function, symbols), warning);
+}
+
 /// The compiler's names for the tables of used classes are in the object file.
 TEST(Steps, LeaveOutNoHelper)
 {
