@@ -523,7 +523,7 @@ SECTIONS
     *(.text._ZN23QuirnProtocolMsgContext8noteIdleEv)
     *(.text._ZN9CAsyncFor3ForEjjb)
     *(.text._ZZ10inParallelIZN10RequestRun10runMembersE18PTreeReaderOptionsEUljE_EvjjT_bEN4Loop2DoEj)
-    *(.text._ZN10RequestRun9runMemberER13IPropertyTreeRKS0_j18PTreeReaderOptionsP11MemberTurns)
+    *(.text._ZN10RequestRun9runMemberER13IPropertyTreeRKS0_jj18PTreeReaderOptionsP11MemberTurns)
     *(.text._ZNK5PTree9queryNameEv)
     *(.text._Z22createProtocolResponsePKcP10SafeSocketRK10HttpHelperRK14IContextLoggerj18PTreeReaderOptionsP11MemberTurnsPK8RowRules)
     *(.text._ZN12_GLOBAL__N_110readChoiceERK10HttpHelperR12ResultsStyle)
