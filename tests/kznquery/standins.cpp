@@ -26,6 +26,10 @@ public:
 
 } // namespace
 
+/// Has the address sanitizer accept that the creators below take the place of those in libquirn.so.
+extern "C" const char *__asan_default_options();
+const char *__asan_default_options() { return "detect_odr_violation=0"; }
+
 #define SERVER_STAND_IN(create) ServerActivityCreator *const create = createFactory<ServerStandIn>;
 #define AGENT_STAND_IN(create) AgentActivityCreator *const create = createFactory<AgentStandIn>;
 
