@@ -1,6 +1,7 @@
 #include "platform/core/runscope.h"
 
 #include <chrono>
+#include <pthread.h>
 #include <thread>
 
 static constexpr unsigned stepsBetweenChecks = 256;
@@ -14,6 +15,7 @@ static std::atomic<bool> isMomentAwaited{false};
 
 static void countMoments()
 {
+    pthread_setname_np(pthread_self(), "Moments");
     for (;; ++currentMoment) {
         isMomentAwaited.wait(false);
         isMomentAwaited = false;

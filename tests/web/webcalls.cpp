@@ -1,5 +1,6 @@
 #include "platform/web/webcalls.h"
 #include "platform/core/clock.h"
+#include "platform/core/runscope.h"
 #include "platform/runtime/activities/call.h"
 #include "platform/web/hostblacklist.h"
 #include "platform/web/httpclient.h"
@@ -195,6 +196,7 @@ TEST_F(WebCallTest, HasNoMoreThreadsThanRows)
     };
     helper.hosts = server.url("/");
     provider.left = 2;
+    awaitNextMoment(); // the thread that this needs would first have the name of the one that starts it
     sum(*start(true, SCdataset));
     EXPECT_LE(threads, 3) << "one more waits for a further row";
 }
