@@ -4,6 +4,7 @@
 // prevent the others from being served.
 #include "kzn/kzn/errors.h"
 #include "kzn/kznmain/entry.h"
+#include "launcher/checklibrary.h"
 #include "launcher/newdata.h"
 #include "launcher/nodearguments.h"
 #include "launcher/ownnode.h"
@@ -35,6 +36,7 @@ constexpr char usage[] =
     "  --all            there are no other libraries, so data that none of them writes any more is named\n";
 
 constexpr char makeOption[] = "--make=";
+constexpr char loadOption[] = "--loadWorkunit=";
 
 struct Arguments
 {
@@ -351,10 +353,8 @@ private:
             fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
             std::vector<std::string> call{makeOption + label};
             call.insert(call.end(), arguments.options.begin() + 1, arguments.options.end());
-            call.insert(call.end(), {"--resolveLocally=true", "--loadWorkunit=" + program.queryLibrary()});
-            Mistakes said = runOrExplain("quirncheck", {program.queryLibrary()}, false);
-            if (said.empty())
-                said = runOrExplain("quirnserve", call, false, [&](int reader) { asked = sources.serve(reader); });
+            call.insert(call.end(), {"--resolveLocally=true", loadOption + program.queryLibrary()});
+            Mistakes said = runOrExplain("quirnserve", call, false, [&](int reader) { asked = sources.serve(reader); });
             const std::string reason = said.empty() ? "" : said.back();
             if (!said.empty())
                 said.pop_back();
@@ -500,6 +500,14 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 static int makeData(int argc, const char **argv)
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const std::string mistake = findFailureApart([&] {
+        removeLog();
+        checkLibrary(argv[argc - 1] + strlen(loadOption));
+    });
+    if (!mistake.empty()) {
+        fprintf(stderr, "%s\n", mistake.c_str());
+        return 1;
+    }
     readHeldFiles(servedSocket);
     keepNewFilesApart(argv[1] + strlen(makeOption));
     argv[1] = argv[0];
