@@ -104,8 +104,10 @@ std::string findMisspeltFunctions(const char *file, const std::string &source, c
     for (unsigned at = 0; definition.find(code.size(), code.data(), at, found, 2);) {
         at = found[0].start + found[0].length;
         const std::string name = code.substr(found[1].start, found[1].length);
-        if (code.find(name) != code.rfind(name))
-            continue; // it is called
+        const bool isCalled = code.find(name) != code.rfind(name);
+        const bool overrides = symbols.find(std::to_string(name.size()) + name) != symbols.npos;
+        if (isCalled || overrides)
+            continue;
         MeantName similar(name);
         std::string_view meant;
         for (unsigned next = 0; !similar.exists() && ofHelper.find(symbols.size(), symbols.data(), next, length, 2);) {

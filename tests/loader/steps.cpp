@@ -162,8 +162,8 @@ TEST(Steps, NameTheLineOfAMistake)
 
 TEST(Steps, OverrideWhatTheyAreMeantTo)
 {
-    const std::string symbols =
-                          "_ZN16IHVundFilterArg11canMatchAnyEv _ZN6Adults7acceptsEPKv _ZN16IHVundFilterArg7isValidEv",
+    const std::string symbols = "_ZN16IHVundFilterArg11canMatchAnyEv _ZN6Adults5Order8isValid2Ev "
+                                "_ZN6Adults7acceptsEPKv _ZN16IHVundFilterArg7isValidEv",
                       begin = "struct Adults : Filter\n{\n    bool accepts(const void *) override { return true; }\n";
     const struct
     {
@@ -175,6 +175,7 @@ TEST(Steps, OverrideWhatTheyAreMeantTo)
          "q.cpp:4: warning: nothing calls canmatchany; did you mean canMatchAny?\n"},
         {"bool canMatchAny() { return false; }", ""},
         {"bool isGrown() { return true; }", ""},
+        {"struct Order : ICompare { bool isValid2() { return true; } };", ""}, // overrides a function of ICompare
         {"bool isInvalid() { return false; } int n = isInvalid();", ""},
     };
     for (const auto &[function, warning] : cases)
