@@ -1,6 +1,6 @@
 # How the rooms of the house are built. Sources are found by folder, so a new file needs no line here.
 
-set(QUIRN_PREPROCESSOR ${CMAKE_CXX_COMPILER}) # for HeaderStamp.cmake and OwnCode.cmake
+set(QUIRN_PREPROCESSOR ${CMAKE_CXX_COMPILER}) # for OwnCode.cmake
 if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   set(QUIRN_PREPROCESSOR g++) # others cannot leave out comments alone
 endif()

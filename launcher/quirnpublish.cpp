@@ -152,7 +152,7 @@ static Trial::Texts tryLibraries(const IPropertyTree &options, const std::string
 static uint64_t publishQueries(std::vector<QueryToPublish> &queries, const char *querySet, const ServingNodes &nodes,
                                std::vector<std::string> &names)
 {
-    nodes.checkHeaders();
+    nodes.checkInterface();
     const uint64_t change = publishLibraries(queries, querySet, getenv("USER"));
     for (const QueryToPublish &query : queries) {
         printf("%s: %s\n", query.id.c_str(), query.installed.c_str());

@@ -7,7 +7,7 @@
 #include "platform/core/containers.h"
 #include "platform/io/socket.h"
 #include "platform/loader/dllserver.h"
-#include "platform/loader/headerstamp.h"
+#include "platform/loader/resources.h"
 #include "platform/store/backend.h"
 #include "platform/store/noderecord.h"
 
@@ -60,12 +60,12 @@ public:
         return any;
     }
     /// Refuses libraries that no node could load, because they would only replace working ones.
-    void checkHeaders() const
+    void checkInterface() const
     {
         unsigned numFitting = 0, numOthers = 0;
         forEachNode([&](const std::string &, const NodeRecord &node) {
             if (node.isConnected)
-                ++(node.headerStamp == headerStamp ? numFitting : numOthers);
+                ++(node.interface == libraryInterface ? numFitting : numOthers);
         });
         if (numOthers && !numFitting)
             throwErrorf(MSGAUD_user, DllErrOtherHeaders,

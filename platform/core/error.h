@@ -4,6 +4,7 @@
 #include "platform/core/types.h"
 
 #include <cstdarg>
+#include <string>
 
 class StringBuffer;
 

@@ -1,8 +1,8 @@
 #include "platform/loader/dllentry.h"
 #include "platform/core/containers.h"
+#include "platform/core/process.h"
 #include "platform/loader/elffile.h"
 #include "platform/loader/filenames.h"
-#include "platform/loader/headerstamp.h"
 #include "platform/loader/manifest.h"
 #include "platform/loader/resources.h"
 #include "platform/loader/staticobjects.h"
@@ -184,12 +184,14 @@ bool isRunningProgram(const char *name, const std::filesystem::path &program)
 
 ILoadedDllEntry *openDllEntry(const char *path, const char *name)
 {
-    StringBuffer damage, stamp;
-    if (!checkSharedObjectFile(path, damage, stamp))
+    StringBuffer damage, interface;
+    if (!checkSharedObjectFile(path, damage, interface))
         throw new CorruptDllException(name, damage.text());
-    if (stamp.isEmpty())
+    if (interface.isEmpty())
         throwErrorf(MSGAUD_operator, DllErrCannotLoad, "%s is a shared library, but has no query", name);
-    if (strcmp(stamp.text(), headerStamp) != 0)
+    const std::string own = std::string(libraryInterface) + queryBuildVersion();
+    if (!std::string_view(interface.text()).starts_with(libraryInterface) ||
+        strverscmp(interface.text(), own.c_str()) > 0)
         throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
                     "Query library %s was built for another version of Quirn: build the query again and publish it",
                     name);

@@ -90,7 +90,7 @@ std::string findSection(const Reader &file, const std::vector<ElfW(Shdr)> &secti
     return "";
 }
 
-const char *findDamage(const Reader &file, StringBuffer &stamp)
+const char *findDamage(const Reader &file, StringBuffer &interface)
 {
     ElfW(Ehdr) head;
     if (!file.read(0, sizeof head, &head) || memcmp(head.e_ident, ELFMAG, SELFMAG) != 0)
@@ -111,15 +111,15 @@ const char *findDamage(const Reader &file, StringBuffer &stamp)
     for (const auto &section : sections)
         if (section.sh_type != SHT_NOBITS && !file.holds(section.sh_offset, section.sh_size))
             return "it was cut short";
-    stamp.append(findSection(file, sections, head.e_shstrndx, "quirn_headers").c_str());
+    interface.append(findSection(file, sections, head.e_shstrndx, "quirn_interface").c_str());
     return nullptr;
 }
 } // namespace
 
-bool checkSharedObjectFile(const char *path, StringBuffer &reason, StringBuffer &stamp)
+bool checkSharedObjectFile(const char *path, StringBuffer &reason, StringBuffer &interface)
 {
     Reader file(path);
-    const char *damage = findDamage(file, stamp);
+    const char *damage = findDamage(file, interface);
     reason.append(damage);
     return !damage;
 }

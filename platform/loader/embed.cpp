@@ -1,11 +1,12 @@
 #include "platform/loader/embed.h"
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
+#include "platform/core/process.h"
 #include "platform/core/text.h"
 #include "platform/io/file.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
-#include "platform/loader/headerstamp.h"
+#include "platform/loader/resources.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
@@ -80,7 +81,8 @@ public:
     }
     std::string getText() const
     {
-        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" + inQuotes(headerStamp) +
+        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" +
+               inQuotes(std::string(libraryInterface) + queryBuildVersion()) +
                ")\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents + "    .popsection\n)resources\");\n" +
                labels + "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";

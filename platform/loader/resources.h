@@ -18,12 +18,14 @@ extern "C" __attribute__((visibility("default"))) const QueryResource quirnQuery
 extern "C" void quirnMakeStaticObjects(const void *library, void (*asking)());
 extern "C" __attribute__((visibility("hidden"))) const byte __ehdr_start[]; // set by the linker
 
-/// Raise this if the engine and query libraries understand something in a new way, and no other code of these headers
-/// shows it. An example is another unit for a value that helpers return. The number is part of the stamp, as is all
-/// code here.
-constexpr unsigned interfaceMeaning = 1;
+/// Query libraries and the engine call each other's virtual functions and read each other's members. So a node opens
+/// only libraries that have its own number here. Raise it if libraries that exist would fail or answer wrongly, for
+/// example after another unit for a value that helpers return. All queries then have to be built and published again.
+/// tests/querylib/check-interface finds most of these changes. The version of the build follows, because libraries of
+/// newer builds may use what this one does not have.
+constexpr const char *libraryInterface = "Quirn interface 1, version ";
 
-/// Needed once in each library. The loader reads the stamp (headerStamp) before it opens the file.
-#define QUIRN_LIBRARY(stamp)                                                                                           \
-    __attribute__((section("quirn_headers"), used)) static const char quirnHeaders[] = stamp;                          \
+/// Needed once in each library. The loader reads the text before it opens the file.
+#define QUIRN_LIBRARY(interface)                                                                                       \
+    __attribute__((section("quirn_interface"), used)) static const char quirnInterface[] = interface;                  \
     __attribute__((constructor(101))) static void quirnBegin() { quirnMakeStaticObjects(__ehdr_start, quirnBegin); }

@@ -1,7 +1,7 @@
 #pragma once
 
 // What the short forms tell the engine beyond the interface of their helpers. A build that does not know a hint does
-// without it, so this file is no part of the stamp by which the engine knows the libraries of other builds.
+// without it, so new ones do not change the interface (libraryInterface).
 
 struct IOutputMetaData;
 

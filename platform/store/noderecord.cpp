@@ -45,7 +45,7 @@ NodeRecord readRecord(const IPropertyTree &node, const std::set<SessionId> &livi
     record.isConnected = living.count(record.session);
     record.isShared = node.readBool("@shared");
     record.isStarting = node.readBool("@starting");
-    record.headerStamp = textOf(node.queryAttribute("@headerStamp"));
+    record.interface = textOf(node.queryAttribute("@interface"));
     record.layout = uint32_t(node.readInt64("@layout"));
     record.loadedChange = uint64_t(node.readInt64("@loadedChange"));
     record.servedChange = uint64_t(node.readInt64("@servedChange"));
@@ -70,7 +70,7 @@ void addRecord(IPropertyTree &cluster, const std::string &address, const NodeRec
     node.writeInt64("@since", int64_t(record.since));
     node.writeBool("@shared", record.isShared);
     node.writeBool("@starting", record.isStarting);
-    node.setAttribute("@headerStamp", record.headerStamp.c_str());
+    node.setAttribute("@interface", record.interface.c_str());
     node.writeInt64("@layout", record.layout);
     node.writeInt64("@loadedChange", int64_t(record.loadedChange));
     node.writeInt64("@servedChange", int64_t(record.servedChange));

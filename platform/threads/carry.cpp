@@ -16,6 +16,7 @@
 #include <memory>
 #include <sched.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 // ---- Job names -------------------------------------------------------------------------------------------------
 

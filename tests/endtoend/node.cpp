@@ -24,6 +24,10 @@ std::string builtFile(const std::string &name)
 std::string builtLibrary(const std::string &query)
 {
     const std::string file = "/lib" + query + ".so", tested = builtFile("lib/tested" + file);
+    if (const char *released = getenv("QUIRN_TEST_RELEASED")) // the folder of another build
+        for (const std::string folder : {"/lib/tested", "/lib"})
+            if (fs::exists(released + folder + file))
+                return released + folder + file;
     return fs::exists(tested) ? tested : builtFile("lib" + file);
 }
 

@@ -14,8 +14,8 @@
 #include "kzn/kznstate/versionchoice.h"
 #include "launcher/checkpackages.h"
 #include "launcher/servingnodes.h"
-#include "platform/loader/headerstamp.h"
 #include "platform/loader/publish.h"
+#include "platform/loader/resources.h"
 #include "platform/observe/health.h"
 #include "platform/store/nodegroup.h"
 #include "platform/udp/transport.h"
@@ -73,7 +73,7 @@ protected:
     void registerOldLibrary(const char *name)
     {
         std::string content = readFile(builtLibrary("people"));
-        content.replace(content.find(headerStamp), strlen(headerStamp), strlen(headerStamp), '0');
+        content.replace(content.find(libraryInterface), strlen(libraryInterface), strlen(libraryInterface), '0');
         const std::string path = std::string(directory) + "/" + name;
         std::ofstream(path) << content;
         queryDllServer().registerDll(name, "query", path.c_str());
@@ -297,12 +297,12 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
     publish("sales", "people");
     start();
     const auto refusal = [](const char *querySet) {
-        return errorOf([querySet] { ServingNodes(*topology, querySet).checkHeaders(); });
+        return errorOf([querySet] { ServingNodes(*topology, querySet).checkInterface(); });
     };
     EXPECT_EQ(refusal("sales"), "");
     changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
         for (auto &[address, node] : nodes)
-            node.headerStamp = "of before";
+            node.interface = "of before";
     });
     EXPECT_EQ(refusal("sales"), "1411: Nothing was published: the nodes that serve sales run another version of Quirn. "
                                 "Restart them with this version first");

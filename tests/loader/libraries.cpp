@@ -136,12 +136,14 @@ TEST_F(Libraries, DamagedFilesAreToldFromThoseThatLackSomething)
         StartsWith("4162: Cannot load query library libneedy.so: "));
 }
 
-TEST_F(Libraries, ThoseOfOtherHeadersAreNotOpened)
+TEST_F(Libraries, ThoseOfOtherInterfacesAreNotOpened)
 {
     const std::string deadly = "#include <cstdlib>\nstatic const int opened = (abort(), 0);";
-    EXPECT_EQ(openFailure(compile("libold.so", libraryHead("0123456789abcdef") + deadly)),
-              "1411: Query library libold.so was built for another version of Quirn: build the query again and "
-              "publish it");
+    for (const std::string interface :
+         {"Quirn interface 0, version 1.0.0", "Quirn interface 10, version 1.0.0", "Quirn interface 1, version 10.0.0"})
+        EXPECT_EQ(openFailure(compile("libold.so", libraryHead(interface) + deadly)),
+                  "1411: Query library libold.so was built for another version of Quirn: build the query again and "
+                  "publish it");
     EXPECT_EQ(openFailure(compile("libplain.so", deadly)), "4162: libplain.so is a shared library, but has no query");
 }
 
@@ -268,31 +270,6 @@ static std::string runScript(const TestDirectory &directory, const std::string &
                                 " -P '" + projectRoot().string() + "/cmake/" + script + "'";
     EXPECT_EQ(system(command.c_str()), 0);
     return readFile(out);
-}
-
-TEST(HeaderStamp, IsThatOfTheBuildsBefore)
-{
-    EXPECT_STREQ(headerStamp, "7a26bbdb63652502")
-        << "Query libraries of other builds cannot be opened, so an update cannot roll from node to node. If queries "
-           "cannot notice the change, write the new stamp into same_interface in platform/CMakeLists.txt. If the "
-           "update really has to wait, write the new stamp here, and tell the authors of the release notes in the "
-           "commit's message";
-}
-
-TEST(HeaderStamp, ChangesWithSharedCodeAlone)
-{
-    TestDirectory directory;
-    auto stampOf = [&](const char *shared, const char *unshared) {
-        writeFile(directory / "shared.h", shared);
-        writeFile(directory / "unshared.h", std::string("#include \"shared.h\"\n") + unshared);
-        return runScript(directory, "HeaderStamp.cmake", "-D HEADER=unshared.h -D UNSHARED=unshared.h");
-    };
-    const std::string stamp = stampOf("const char *a = \"//;[1\"; // one\nint b;\n", "int c;\n");
-    EXPECT_THAT(stamp, HasSubstr("headerStamp = \""));
-    EXPECT_EQ(stampOf("/* two;\n */ const char *a = \"//;[1\";\n\n  int b; // [\n", "long c;\n"), stamp);
-    for (const char *other : {"const char *a = \"//;[2\";\nint b;\n", "const char *a = \"//;[1\";\nlong b;\n",
-                              "#define X 1\nconst char *a = \"//;[1\";\nint b;\n"})
-        EXPECT_NE(stampOf(other, "int c;\n"), stamp) << other;
 }
 
 /// Data is made again when this changes.

@@ -3,7 +3,7 @@
 // Real shared objects, made by the compiler while a test runs.
 
 #include "platform/loader/embed.h"
-#include "platform/loader/headerstamp.h"
+#include "platform/loader/resources.h"
 #include "tests/kit/directory.h"
 
 #include <cstdlib>
@@ -19,9 +19,9 @@ inline void writeFile(const std::filesystem::path &path, std::string_view text)
 }
 
 /// What makes a source file one of a query library.
-inline std::string libraryHead(const std::string &stamp = headerStamp)
+inline std::string libraryHead(const std::string &interface = libraryInterface)
 {
-    return "#include \"platform/loader/resources.h\"\nQUIRN_LIBRARY(\"" + stamp + "\")\n";
+    return "#include \"platform/loader/resources.h\"\nQUIRN_LIBRARY(\"" + interface + "\")\n";
 }
 
 inline void compileLibrary(const std::filesystem::path &library, const std::string &code,
