@@ -14,6 +14,7 @@
 #include "kzn/kznstate/versionchoice.h"
 #include "launcher/checkpackages.h"
 #include "launcher/servingnodes.h"
+#include "platform/core/process.h"
 #include "platform/loader/publish.h"
 #include "platform/loader/resources.h"
 #include "platform/observe/health.h"
@@ -73,7 +74,8 @@ protected:
     void registerOldLibrary(const char *name)
     {
         std::string content = readFile(builtLibrary("people"));
-        content.replace(content.find(libraryInterface), strlen(libraryInterface), strlen(libraryInterface), '0');
+        const std::string interface = std::string(libraryInterface) + queryBuildVersion();
+        content.replace(content.find(interface), interface.size(), interface.size(), '0');
         const std::string path = std::string(directory) + "/" + name;
         std::ofstream(path) << content;
         queryDllServer().registerDll(name, "query", path.c_str());
