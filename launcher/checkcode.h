@@ -1,87 +1,124 @@
 #pragma once
 
-// Calls the code of a helper before its query is published. Finds conditions on fields that do not exist, operations
-// that are missing, and rows that are read or written in another format than they have.
+// Calls the code of helpers before their query is published. Each helper gets what the engine would give it, but with
+// rows and parameters that are made up, three times with other values. Finds fields that do not exist, operations that
+// are missing, rows that are read or written in another format than they have, and code that would end the node.
 //
-// The code gets rows that are made up. This happens in a process of its own, because it may need things that only exist
-// in a real run. If it fails in another way, or needs much time or memory, the result is unknown.
+// What fails whatever a request says is known to be wrong. All else may be due to these values, and is a guess.
+//
+// This happens in a process of its own, which can do nothing but calculate. The system ends it if the code wants
+// anything else, such as to open a file, and then nothing is known about this step.
 
 #include "kzn/kznplan/formats.h"
+#include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
-#include "launcher/askapart.h"
+#include "platform/core/caught.h"
 #include "platform/formats/csv.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/steplines.h"
 #include "platform/runtime/activities.h"
 #include "platform/runtime/contextbases.h"
 #include "platform/runtime/firstrow.h"
+#include "platform/runtime/operations.h"
 #include "platform/runtime/rawrows.h"
 #include "platform/runtime/textwriters.h"
 
 #include <csignal>
+#include <cstddef>
 #include <cstring>
-#include <fcntl.h>
+#include <ctime>
 #include <fstream>
+#include <initializer_list>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <string>
+#include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
+#include <sys/wait.h>
 #include <tuple>
 #include <unistd.h>
 #include <vector>
 
-class CodeCheck
+/// What one try has shown of a step.
+struct StepMistake
+{
+    size_t step;
+    // How many tries have to show it so that it is told, and so that it is known to be wrong.
+    byte toTell, toKnow;
+    char text[1500];
+};
+enum : byte
+{
+    once = 1,
+    twice,
+    always,
+    never
+};
+
+/// One step of a loaded query.
+struct LoadedStep
+{
+    std::string findLine() const
+    {
+        return findLineOfStep(activity.queryQueryFactory().queryDll()->queryPath(), activity.queryId());
+    }
+    const ActivityArray &graph;
+    const IQuirnServerActivityFactory &activity;
+    bool isInChildQuery;
+};
+
+/// The request and the rows that the code gets in one try.
+class MadeUpValues : public CRefusingCodeContext
 {
 public:
-    static constexpr char unusedQuery[] = "has a child query, but does not run it";
-
-    /// Returns what is wrong with the helper of the activity. Empty: no mistake was found.
-    static std::string findMistake(const ActivityArray &graph, const IQuirnServerActivityFactory &activity,
-                                   bool isInChildQuery)
+    struct Texts
     {
-        return askApart([&]() -> std::string {
-            becomeHarmless();
-            std::string last;
-            // What one request causes, as with a field that it names, is told in other words for the next one.
-            for (const char *value : {"", "739", "740"}) {
-                CodeCheck check(activity, value);
-                check.callAll(graph, isInChildQuery);
-                if (!check.mistake.empty() && check.mistake == last)
-                    return last;
-                last = check.mistake;
-            }
-            return {};
-        });
+        const char *parameter, *text, *number; // of the request, and of rows
+    };
+    struct Given // what the code has got until now
+    {
+        bool parameters, rows;
+    };
+
+    MadeUpValues(const LoadedStep &step, const Texts &texts, Given &given) : step(step), texts(texts), given(given) {}
+
+    const byte *makeRow(IOutputMetaData *format)
+    {
+        given.rows = true;
+        return rtlTryRow(format, texts.text, texts.number);
+    }
+    void getResultString(unsigned &length, char *&text, const char *, unsigned) override
+    {
+        given.parameters = true;
+        length = unsigned(strlen(texts.parameter));
+        text = rtlCopyText(texts.parameter);
+    }
+    bool getResultBool(const char *, unsigned) override
+    {
+        given.parameters = true;
+        return *texts.parameter;
+    }
+    IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
+    {
+        asksForQuery = true;
+        unsigned id = 0;
+        for (unsigned i = 0; const ActivityArray *child = step.activity.queryChildQuery(i, id); ++i)
+            if (id == wanted)
+                return new EmptyGraph(*this, *child);
+        throwErrorf(RtlErrBadLayout, "The helper asks for child query %lld, which is not its own", (long long)wanted);
     }
 
-private:
-    using Formats = std::vector<IOutputMetaData *>; // null: not known
+    const LoadedStep &step;
+    bool asksForQuery = false;
 
-    /// All parameters of the request have the same value, which is empty or a number.
-    struct Request : CRefusingCodeContext
-    {
-        Request(const IQuirnServerActivityFactory &activity, const char *value) : activity(activity), value(value) {}
-        void getResultString(unsigned &length, char *&text, const char *, unsigned) override
-        {
-            length = unsigned(strlen(value));
-            text = rtlCopyText(value);
-        }
-        bool getResultBool(const char *, unsigned) override { return *value; }
-        IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
-        {
-            hasAsked = true;
-            unsigned id = 0;
-            for (unsigned i = 0; const ActivityArray *child = activity.queryChildQuery(i, id); ++i)
-                if (id == wanted)
-                    return new EmptyGraph(*child);
-            throwErrorf(RtlErrBadLayout, "The helper asks for child query %lld, which is not its own",
-                        (long long)wanted);
-        }
-        const IQuirnServerActivityFactory &activity;
-        const char *const value;
-        bool hasAsked = false;
-    };
+private:
     /// Its results have no rows, but the address of a row that is tried. So they are known where the helper puts them.
     struct EmptyGraph : CInterfaceOf<IVundChildGraph>, CInterfaceOf<IOxtGraphResults>
     {
-        explicit EmptyGraph(const ActivityArray &graph) : graph(graph) {}
+        EmptyGraph(MadeUpValues &values, const ActivityArray &graph) : values(values), graph(graph) {}
         IOxtGraphResults *evaluate(unsigned, const byte *) override { return linked<IOxtGraphResults>(this); }
         void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override
         {
@@ -91,199 +128,360 @@ private:
                 const Owned<IHVundArg> helper(&graph.serverItem(i).getHelper());
                 auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get());
                 if (result && result->querySequence() == id)
-                    rows = (const byte **)rtlTryRow(result->queryOutputMeta());
+                    rows = (const byte **)values.makeRow(result->queryOutputMeta());
             }
         }
         void getDictionaryResult(unsigned &, const byte **&, unsigned) override { throwUnexpectedCall("dictionary"); }
         const void *getLinkedRowResult(unsigned) override { throwUnexpectedCall("row"); }
+        MadeUpValues &values;
         const ActivityArray &graph;
     };
-    struct Taker : IIndexReadContext
-    {
-        void append(IKeySegmentMonitor *) override {}
-        void append(FFoption, const IFieldFilter *taken) override { taken->Release(); }
-        void append(const RtlRecord &, const FieldRanges &) override {}
-    };
 
-    /// What operations get, by the types of their parameters.
-    class Arguments
-    {
-    public:
-        explicit Arguments(const Formats &rows) : rows(rows) {}
-        operator const void *() { return rtlTryRow(rows[std::min(next++, rows.size() - 1)]); }
-        operator const byte *() { return static_cast<const byte *>(static_cast<const void *>(*this)); }
-        operator const void **()
-        {
-            for (const void *&row : group)
-                row = *this;
-            return group;
-        }
-        operator ARowBuilder &() { return out; }
-        operator rtlRowBuilder &() { return extract; }
-        operator IXmlWriter &() { return xml; }
-        operator ICsvFieldWriter &() { return csv; }
-        operator IIndexReadContext *() { return &taker; }
-        operator unsigned &() { return numbers[nextNumber++]; }
-        operator uint64_t &() { return counter; }
-        operator char *&() { return text; }
-        template <class Other> operator Other *() { return nullptr; }
+    const Texts texts;
+    Given &given;
+};
 
-        void restart() { next = nextNumber = 0; }
-
-    private:
-        const Formats rows; // further rows have the last one
-        size_t next = 0, nextNumber = 0;
-        const void *group[3];
-        // How many rows there are, or which one it is. A join then gets flags, which say that both sides have a row.
-        unsigned numbers[2] = {1, JTFmatchedleft | JTFmatchedright};
-        uint64_t counter = 0; // the first row of a table
-        char *text = nullptr;
-        MemoryBuffer made;
-        RtlBufferRowBuilder out{made};
-        rtlRowBuilder extract;
-        CommonXmlWriter xml{0};
-        CSVOutputStream csv;
-        Taker taker;
-    };
-
-    CodeCheck(const IQuirnServerActivityFactory &activity, const char *value)
-        : activity(activity), request(activity, value), helper(&activity.getHelper())
+/// What operations get, by the types of their parameters.
+class MadeUpArguments : IIndexReadContext,
+                        IVundIndexCallback,
+                        IVundBlobCreator,
+                        IHVundGroupAggregateCallback,
+                        IMatchedResults,
+                        IMatchWalker
+{
+public:
+    MadeUpArguments(MadeUpValues &values, const std::vector<IOutputMetaData *> &rows)
+        : values(values), rows(rows), group(std::max<size_t>(rows.size(), JTFmatchedleft | JTFmatchedright)),
+          numbers{std::max(1u, unsigned(rows.size())), JTFmatchedleft | JTFmatchedright}
     {
     }
-    void callAll(const ActivityArray &graph, bool isInChildQuery)
+    operator const void *()
     {
-        attempt([&] {
-            helper->create(&request, nullptr, nullptr);
-            helper->begin(isInChildQuery ? rtlTryRow(activity.queryExtractFormat()) : nullptr, nullptr);
-            Formats inputs;
-            for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
-                if (const unsigned source = activity.getInput(i, output); source != NotFound)
-                    inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
-            if (canRead<IHVundDiskReadBaseArg>(inputs) && canRead<IHVundIndexReadBaseArg>(inputs)) {
-                inputs.resize(std::max<size_t>(inputs.size(), 1));
-                callOptional(inputs);
-                callNeeded(inputs);
-            }
-            const bool runsWithoutAsking = as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
-            unsigned id;
-            if (mistake.empty() && activity.queryChildQuery(0, id) && !request.hasAsked && !runsWithoutAsking)
-                mistake = unusedQuery;
+        return rows.empty() ? nullptr : values.makeRow(rows[std::min(nextRow++, rows.size() - 1)]);
+    }
+    operator const byte *() { return static_cast<const byte *>(static_cast<const void *>(*this)); }
+    operator const void **()
+    {
+        for (const void *&row : group)
+            row = *this;
+        return group.data();
+    }
+    operator ARowBuilder &() { return builders[nextBuilder++]; }
+    operator rtlRowBuilder &() { return extract; }
+    operator IXmlWriter &() { return xml; }
+    operator ICsvFieldWriter &() { return csv; }
+    operator IIndexReadContext *() { return this; }
+    operator IVundIndexCallback *() { return this; }
+    operator IVundBlobCreator *() { return this; }
+    operator IHVundGroupAggregateCallback *() { return this; }
+    operator IMatchedResults *() { return this; }
+    operator IMatchWalker *() { return this; }
+    operator IOxtGraphResults *()
+    {
+        unsigned id = 0;
+        graph.take(values.step.activity.queryChildQuery(0, id) ? values.resolveChildQuery(id, nullptr) : nullptr);
+        results.take(graph ? graph->evaluate(0, nullptr) : nullptr);
+        return results.get();
+    }
+    operator IException *() { return failure.get(); }
+    operator unsigned &() { return numbers[nextNumber++]; }
+    operator uint64_t &() { return counter; }
+    operator char *&() { return text; }
+    operator void *() { return accumulator; }
+
+    void restart() { nextRow = nextNumber = nextBuilder = 0; }
+    ARowBuilder &queryRow() { return builders[0]; }
+    /// Returns the row and the conditions that an operation has made.
+    std::string takeMade(size32_t size)
+    {
+        const byte *row = made[0].toByteArray();
+        return std::exchange(conditions, {}).append(row, row + (nextBuilder ? std::min(size, made[0].length()) : 0));
+    }
+
+private:
+    void append(IKeySegmentMonitor *) override {}
+    void append(FFoption, const IFieldFilter *taken) override
+    {
+        StringBuffer condition;
+        conditions += Owned<const IFieldFilter>(taken)->describe(condition).text();
+    }
+    const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
+    uint64_t createBlob(size32_t, const void *) override { return 0; }
+    void processRow(const void *) override {}
+    bool getMatch(const char *, size32_t &length, const char *&match) override
+    {
+        length = 1;
+        match = "1";
+        return true;
+    }
+    unsigned numGroups() override { return 0; }
+    const char *queryName(unsigned) override { return nullptr; }
+
+    MadeUpValues &values;
+    const std::vector<IOutputMetaData *> rows;
+    size_t nextRow = 0, nextNumber = 0, nextBuilder = 0;
+    std::vector<const void *> group;
+    // How many rows there are, or which one it is. A join then gets flags, which say that both sides have a row.
+    unsigned numbers[2];
+    uint64_t counter = 0; // the first row of a table
+    char *text = nullptr;
+    MemoryBuffer made[2];
+    RtlBufferRowBuilder builders[2]{RtlBufferRowBuilder(made[0]), RtlBufferRowBuilder(made[1])};
+    rtlRowBuilder extract;
+    CommonXmlWriter xml{0};
+    CSVOutputStream csv;
+    Owned<IVundChildGraph> graph;
+    Owned<IOxtGraphResults> results;
+    const Owned<IException> failure{makeError(errorInternal, "")};
+    std::string conditions;
+    alignas(16) byte accumulator[4096] = {};
+};
+
+/// Calls the operations of a helper once.
+class HelperRun : public Operations<HelperRun>
+{
+public:
+    HelperRun(IHVundArg &helper, MadeUpValues &values)
+        : Operations(values.step.activity.getKind(), helper), values(values)
+    {
+        const auto &[graph, activity, isInChildQuery] = values.step;
+        attempt(false, [&] {
+            helper.create(&values, nullptr, nullptr);
+            helper.begin(isInChildQuery ? values.makeRow(activity.queryExtractFormat()) : nullptr, nullptr);
+            hasBegun = true;
         });
+        Formats inputs;
+        for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
+            if (const unsigned source = activity.getInput(i, output); source != NotFound)
+                inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
+        if (hasBegun)
+            attempt(false, [&] { callAll(inputs); });
     }
-    /// Returns false if the helper says that it finds nothing. The activity then does not ask it any further.
-    template <class Read> bool canRead(Formats &inputs) const
+    bool runsQuery() const // some kinds do so without being asked
     {
-        Read *const read = as<Read>();
-        if (read && inputs.empty())
-            inputs.push_back(read->queryProjectedDiskRecordSize());
-        return !read || read->canMatchAny();
+        return values.asksForQuery || as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
     }
-    /// Some activities do not need these.
-    void callOptional(const Formats &inputs)
+
+    bool hasBegun = false;
+    Owned<IException> mistake; // the first failure that a wrong format, name or function causes
+    std::string results;       // of all operations
+
+private:
+    friend Operations;
+
+    template <class... Calls>
+    uint64_t ask(bool areNeeded, IOutputMetaData *made, const Formats &rows, Calls... operations)
     {
-        call(output, inputs, &IHVundDiskReadBaseArg::createSegmentMonitors,
-             &IHVundIndexReadBaseArg::createSegmentMonitors, &IHVundDiskReadArg::canMatch,
-             &IHVundIndexReadArg::canMatch, &IHVundDiskReadArg::transform, &IHVundIndexReadArg::transform,
-             &IHVundDiskCountArg::numValid, &IHVundIndexCountArg::numValid, &IHVundCompoundNormalizeExtra::first,
-             &IHVundCompoundAggregateExtra::clearAggregate, &IHVundCompoundAggregateExtra::processRow,
-             &IHVundRowAggregator::processFirst, &IHVundRowAggregator::processNext, &IHVundDedupArg::matches,
-             &IHVundTopNArg::compareBest, &IHVundQuantileArg::transform, &IHVundPrefetchProjectArg::preTransform,
-             &IHVundPrefetchProjectArg::transform, &IHVundNWayMergeJoinArg::getPosition,
-             &IHVundNWayMergeJoinArg::transform, &IHVundLoopArg::entersLoop, &IHVundLoopArg::continueLoop,
-             &IHVundTraceArg::accepts, &IHVundJoinCommon::match, &IHVundJoinCommon::transform,
-             &IHVundJoinCommon::transformGroup, &IHVundWorkUnitWriteArg::serializeXml, &IHVundXmlWriteExtra::writeRow,
-             &IHVundCsvWriteExtra::writeRow, &IHVundSoapActionArg::writeRequest,
-             &IHVundPipeInputExtra::getRowCommandLine);
-        call(nullptr, inputs, &IHVundHashDedupArg::createKey, &IHVundIndexWriteArg::transform,
-             &IHVundFetchBaseArg::getFilePosition, &IHVundFetchBaseArg::extractFields);
-        if (auto *fetch = as<IHVundFetchArg>())
-            call(output, {fetch->queryProjectedDiskRecordSize(), fetch->queryExtractedMeta()},
-                 &IHVundFetchArg::transform);
-        if (auto *join = as<IHVundKeyedJoinArg>())
-            callJoin(*join, inputs[0]);
+        uint64_t last = 0;
+        if (!(as<InterfaceOf<Calls>>() || ...))
+            return last;
+        MadeUpArguments arguments(values, rows);
+        (attempt(areNeeded, [&] { last = callOne(made, arguments, operations); }), ...);
+        return last;
     }
-    void callJoin(IHVundKeyedJoinArg &join, IOutputMetaData *left)
-    {
-        // Datasets are not sent to agents, but code can read the other fields as those of the left row.
-        const bool hasDatasets = left && left->queryTypeInfo() && left->queryTypeInfo()->hasDatasets();
-        IOutputMetaData *const sent = hasDatasets ? nullptr : join.queryIndexReadInputMeta();
-        call(nullptr, {sent}, &IHVundKeyedJoinArg::createSegmentMonitors);
-        call(nullptr, {sent, join.queryProjectedIndexRecordSize()}, &IHVundKeyedJoinArg::indexMatches);
-        call(nullptr, {sent, join.queryProjectedDiskRecordSize()}, &IHVundKeyedJoinArg::fetchMatches);
-        call(output, {left, join.queryJoinFieldsMeta()}, &IHVundKeyedJoinArg::leftRowCanMatch,
-             &IHVundKeyedJoinArg::transform, &IHVundKeyedJoinArg::transformGroup);
-    }
-    void callNeeded(const Formats &inputs)
-    {
-        areNeeded = true;
-        call(output, inputs, &IHVundFilterArg::accepts, &IHVundFilterGroupArg::accepts, &IHVundProjectArg::transform,
-             &IHVundCountProjectArg::transform, &IHVundFilterProjectArg::transform, &IHVundNormalizeArg::getRowCount,
-             &IHVundNormalizeArg::transform, &IHVundGroupArg::sameGroup, &IHVundRollupArg::matches,
-             &IHVundRollupArg::transform, &IHVundRollupGroupArg::transform, &IHVundCombineArg::transform,
-             &IHVundCombineGroupArg::transform, &IHVundFirstNArg::getLimit, &IHVundLimitArg::getRowLimit,
-             &IHVundIfArg::isTrue, &IHVundCaseArg::getBranchNumber, &IHVundParseArg::getSearchText,
-             &IHVundXmlParseArg::getSearchText, &IHVundChooseSetsExArg::getCategory);
-        call(output, {output, inputs[0]}, &IHVundIterateArg::transform);
-        if (auto *process = as<IHVundProcessArg>())
-            call(output, {inputs[0], process->queryRightMeta()}, &IHVundProcessArg::transform);
-        if (auto *table = as<IHVundInlineTableArg>(); table && table->getRowCount())
-            call(output, inputs, &IHVundInlineTableArg::buildRow);
-    }
-    template <class I> I *as() const { return dynamic_cast<I *>(helper.get()); }
-    /// Calls those of the operations that the helper has. They get rows of these formats, and may make one of `made`.
-    template <class... Operations> void call(IOutputMetaData *made, const Formats &rows, Operations... operations)
-    {
-        Arguments arguments(rows);
-        (callOne(made, arguments, operations), ...);
-    }
+    template <class I, class Function> static I *interfaceOf(Function I::*);
+    template <class Call> using InterfaceOf = std::remove_pointer_t<decltype(interfaceOf(std::declval<Call>()))>;
+
     template <class I, class Result, class... Parameters>
-    void callOne(IOutputMetaData *made, Arguments &arguments, Result (I::*operation)(Parameters...))
+    uint64_t callOne(IOutputMetaData *made, MadeUpArguments &arguments, Result (I::*operation)(Parameters...))
     {
         I *const known = as<I>();
         if (!known)
-            return;
-        attempt([&] {
-            arguments.restart();
-            std::tuple<Parameters...> inOrder{static_cast<Parameters>(arguments)...};
-            const RtlFirstRowScope scope(made ? &static_cast<ARowBuilder &>(arguments) : nullptr, made);
-            std::apply([&](auto &...each) { (known->*operation)(each...); }, inOrder);
-        });
+            return 0;
+        arguments.restart();
+        std::tuple<Parameters...> inOrder{static_cast<Parameters>(arguments)...};
+        const RtlFirstRowScope scope(made ? &arguments.queryRow() : nullptr, made);
+        const auto call = [&](auto &...each) { return (known->*operation)(each...); };
+        uint64_t result = 0;
+        if constexpr (std::is_arithmetic_v<Result>)
+            result = uint64_t(std::apply(call, inOrder));
+        else
+            std::apply(call, inOrder);
+        const bool hasAddresses = !made || made->getMetaFlags() & MDFneeddestruct;
+        results += std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
+        return result;
     }
-    template <class Ask> void attempt(Ask ask)
+    template <class Call> void attempt(bool isNeeded, Call call)
     {
-        if (!mistake.empty())
+        if (mistake)
             return;
         try {
-            ask();
+            call();
         } catch (...) {
-            const Owned<IException> failure(takeCaught());
-            StringBuffer text;
-            failure->errorMessage(text);
-            if (failure->errorCode() == RtlErrBadLayout ||
-                (areNeeded && failure->errorCode() == RtlErrMissingOperation))
-                mistake = text.text();
+            Owned<IException> failure(takeCaught());
+            const int code = failure->errorCode();
+            if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || (isNeeded && code == RtlErrMissingOperation))
+                mistake = std::move(failure);
         }
     }
 
-    /// If the code crashes or never returns, this process ends silently.
-    static void becomeHarmless()
+    MadeUpValues &values;
+};
+
+/// Tries the code of all steps.
+class CodeCheck
+{
+public:
+    struct Verdict
     {
-        constexpr unsigned patienceSeconds = 5; // for code that waits
-        constexpr itimerval processorTime{{}, {0, 100000}};
-        constexpr rlim_t moreMemory = 64 << 20;
+        const LoadedStep &step;
+        bool isKnown; // or else a guess
+        std::string text;
+    };
+    static std::vector<Verdict> judge(const std::vector<LoadedStep> &steps)
+    {
+        CodeCheck check(steps);
+        while (check.shared.next < check.numAll)
+            check.tryOthers();
+        return check.weigh();
+    }
+
+private:
+    struct Shared // by both processes
+    {
+        size_t next; // counts the tries of all steps
+        MadeUpValues::Given given;
+        unsigned count;
+        StepMistake found[200];
+    };
+    static constexpr MadeUpValues::Texts tries[]{{"", "1", "1"}, {"1", "2", "2"}, {"2001-01-01", "2001-01-01", "100"}};
+    static constexpr size_t numTries = std::size(tries);
+
+    explicit CodeCheck(const std::vector<LoadedStep> &steps)
+        : steps(steps), numAll(steps.size() * numTries),
+          shared(*static_cast<Shared *>(
+              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
+    {
+    }
+    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
+
+    /// Until the last try, or one that ends the process.
+    void tryOthers()
+    {
+        const pid_t process = fork();
+        if (process == 0) {
+            becomeHarmless();
+            for (; shared.next < numAll; ++shared.next)
+                tryStep(steps[shared.next / numTries], shared.next % numTries);
+            _exit(0);
+        }
+        int end = 0;
+        if (process < 0 || waitpid(process, &end, 0) < 0)
+            shared.next = numAll;
+        if (shared.next >= numAll)
+            return;
+        const int signal = WIFSIGNALED(end) ? WTERMSIG(end) : 0;
+        if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL)
+            note(once, shared.given.rows ? never : always,
+                 std::string("The code of the helper would end the node: ") + strsignal(signal));
+        ++shared.next;
+    }
+    void tryStep(const LoadedStep &step, size_t number)
+    {
+        limitTime();
+        MadeUpValues::Texts texts = tries[number];
+        Owned<IException> mistake;
+        std::string results;
+        bool hasBegun = false, runsQuery = false;
+        const auto run = [&](bool isEarly = false) {
+            MadeUpValues values(step, texts, shared.given = {});
+            rtlEarlyRequest = isEarly ? &values : nullptr;
+            const Owned<IHVundArg> helper(&step.activity.getHelper());
+            rtlEarlyRequest = nullptr;
+            rtlTakeNotes();
+            HelperRun run(*helper, values);
+            runsQuery = run.runsQuery();
+            hasBegun = run.hasBegun;
+            results = std::move(run.results);
+            mistake = std::move(run.mistake);
+        };
+        run();
+        if (!hasBegun && !mistake) { // perhaps a parameter has to be a number
+            texts.parameter = texts.number;
+            run();
+        }
+        for (const std::string &text : rtlTakeNotes())
+            note(once, never, text);
+        const auto [hadParameters, hadRows] = shared.given;
+        if (!mistake) {
+            unsigned id;
+            if (!runsQuery && step.activity.queryChildQuery(0, id))
+                note(always, never, "It has a child query, but does not run it");
+        } else if (mistake->errorCode() == RtlErrMissingOperation || !(hadParameters || hadRows)) {
+            note(once, once, messageOf(*mistake));
+        } else if (mistake->errorCode() == RtlErrLayoutMismatch) {
+            note(once, always, messageOf(*mistake));
+        } else if (hasBegun) { // before, helpers take names from the request
+            note(twice, never, messageOf(*mistake));
+        }
+        if (number != 1 || !hadParameters)
+            return;
+        const std::string usual = results;
+        run(true);
+        if (std::exchange(results, "") != usual && (run(), results == usual))
+            note(once, never,
+                 "The constructor of the helper calculates with a parameter, which gets its value only later. "
+                 "Calculate in onStart");
+    }
+    void note(byte toTell, byte toKnow, const std::string &text)
+    {
+        if (text.empty() || shared.count == std::size(shared.found))
+            return;
+        StepMistake &mistake = shared.found[shared.count++];
+        mistake.step = shared.next / numTries;
+        mistake.toTell = toTell;
+        mistake.toKnow = toKnow;
+        snprintf(mistake.text, sizeof(mistake.text), "%s", text.c_str());
+    }
+    std::vector<Verdict> weigh() const
+    {
+        std::vector<Verdict> verdicts;
+        const StepMistake *const begin = shared.found, *const end = begin + shared.count;
+        for (const StepMistake *one = begin; one != end; ++one) {
+            const auto isSame = [one](const StepMistake &other) {
+                return other.step == one->step && !strcmp(other.text, one->text);
+            };
+            const auto shown = std::count_if(one, end, isSame);
+            if (std::none_of(begin, one, isSame) && shown >= one->toTell)
+                verdicts.push_back({steps[one->step], shown >= one->toKnow, one->text});
+        }
+        return verdicts;
+    }
+
+    /// From now on, the process may only use its own memory.
+    void becomeHarmless()
+    {
+        constexpr rlim_t moreMemory = 256 << 20;
         const rlimit none{0, 0}, memory{getAddressSpace() + moreMemory, RLIM_INFINITY};
         setrlimit(RLIMIT_CORE, &none);
         setrlimit(RLIMIT_AS, &memory);
         for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM, SIGPROF})
             ::signal(signal, SIG_DFL);
-        setitimer(ITIMER_PROF, &processorTime, nullptr);
-        alarm(patienceSeconds);
-        const int nowhere = open("/dev/null", O_WRONLY);
-        dup2(nowhere, STDOUT_FILENO);
-        dup2(nowhere, STDERR_FILENO);
-#ifndef __SANITIZE_ADDRESS__             // it needs pipes to look at memory
-        setrlimit(RLIMIT_NOFILE, &none); // the code cannot open files or connections
+        tzset(); // reads a file
+        std::vector<sock_filter> filter{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+        const auto answer = [&filter](uint32_t result, std::initializer_list<uint32_t> calls) {
+            for (const uint32_t call : calls) {
+                filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1));
+                filter.push_back(BPF_STMT(BPF_RET | BPF_K, result));
+            }
+        };
+        answer(SECCOMP_RET_ALLOW,
+               {SYS_brk, SYS_mmap, SYS_munmap, SYS_mremap, SYS_mprotect, SYS_madvise, SYS_futex, SYS_clock_gettime,
+                SYS_gettid, SYS_getpid, SYS_getrandom, SYS_sched_yield, SYS_setitimer, SYS_exit_group});
+#ifdef __SANITIZE_ADDRESS__ // looks whether it can write the memory to a pipe
+        answer(SECCOMP_RET_ALLOW, {SYS_pipe2, SYS_write, SYS_close, SYS_sigaltstack});
 #endif
+        answer(SECCOMP_RET_ERRNO | EBADF, {SYS_write}); // of messages
+        filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS));
+        const sock_fprog program{uint16_t(filter.size()), filter.data()};
+        if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) || prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program))
+            shared.next = numAll; // then nothing is tried
+    }
+    static void limitTime()
+    {
+        constexpr itimerval ofProcessor{{}, {0, 100000}}, ofClock{{}, {5, 0}}; // the code may wait for a lock
+        setitimer(ITIMER_PROF, &ofProcessor, nullptr);
+        setitimer(ITIMER_REAL, &ofClock, nullptr);
     }
     static rlim_t getAddressSpace()
     {
@@ -292,10 +490,7 @@ private:
         return pages * rlim_t(sysconf(_SC_PAGESIZE));
     }
 
-    const IQuirnServerActivityFactory &activity;
-    Request request;
-    const Owned<IHVundArg> helper;
-    IOutputMetaData *const output = helper->queryOutputMeta();
-    std::string mistake;
-    bool areNeeded = false; // whether the activity always calls the operations
+    const std::vector<LoadedStep> &steps;
+    const size_t numAll;
+    Shared &shared;
 };

@@ -6,6 +6,9 @@
 #include "launcher/checklibrary.h"
 
 #include "platform/core/caught.h"
+#include "platform/loader/elffile.h"
+#include "platform/loader/embed.h"
+#include "platform/loader/steptable.h"
 #include "platform/observe/log.h"
 
 #include <cstdio>

@@ -90,6 +90,8 @@ protected:
             if (values_.empty())
                 values_.reserve(4);
             values_.push_back({rtlCheckName(name), &member});
+            if (__builtin_expect(rtlEarlyRequest != nullptr, 0))
+                values_.back().ask(rtlEarlyRequest);
         }
     }
 

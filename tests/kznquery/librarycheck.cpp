@@ -68,7 +68,9 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      LibraryCheck(*loadAlone(*dll));
+                      const Owned<IQueryFactory> query = loadAlone(*dll);
+                      std::vector<std::string> notes;
+                      checkHelpers(listSteps(*query), notes);
                   }),
                   one.error);
     }
@@ -250,7 +252,9 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
         trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      LibraryCheck(*loadAlone(*dll));
+                      const Owned<IQueryFactory> query = loadAlone(*dll);
+                      std::vector<std::string> notes;
+                      checkHelpers(listSteps(*query), notes);
                   }),
                   error);
     }

@@ -6,8 +6,11 @@
 #include "tests/kit/errors.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/library.h"
+#include "tests/kit/page.h"
 
+#include <filesystem>
 #include <regex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -115,18 +118,11 @@ QUIRN_QUERY
 
 TEST(Slips, AreToldWithTheirLine)
 {
-    const struct
-    {
-        const char *message;
-        unsigned line; // counted from that of the query
-    } cases[] = {{"There is no option timeLimt; did you mean timeLimit?", 2},
-                 {"The option timeLimt should be a number", 2},
-                 {"Activity 3: another result has the name Orders", 3},
-                 {"Edge 2_0 from 2 to 3: other rows", 3},
-                 {"Internal error: id = 3 : setInput() parameter out of bounds", 3}};
-    for (const auto &[message, line] : cases)
-        EXPECT_EQ(findLine("/proc/self/exe", message), " (line " + std::to_string(lineOfQuery + line) + ")") << message;
-    EXPECT_EQ(findLine("/proc/self/exe", "Out of memory"), "");
+    const auto inQuery = [](unsigned line) { return " (line " + std::to_string(lineOfQuery + line) + ")"; };
+    EXPECT_EQ(findLineOfOption("/proc/self/exe", "timeLimt"), inQuery(2));
+    EXPECT_EQ(findLineOfStep("/proc/self/exe", 3), inQuery(3));
+    EXPECT_EQ(findLineOfStep("/proc/self/exe", 30), "");
+    EXPECT_EQ(findLineOfStep("/nowhere", 3), "");
 
     const unsigned line = __LINE__ + 1;
     const std::string mistake = errorOf([] { RowFormat format("strng name"); });
@@ -313,6 +309,36 @@ TEST(Slips, OfOwnCodeAreToldWhenItRuns)
         const std::string result = graph.helper(2, [&] { return new Own(one.write); }).run();
         EXPECT_NE(result.find(one.result), result.npos) << one.result << "\n" << result;
     }
+}
+
+/// Code that gets rows is tried before it is published, so the table of operations has to be complete.
+TEST(Slips, AreLookedForInAllOperationsWithRows)
+{
+    // They get the texts of a file, or write a row of unknown size.
+    const std::set<std::string> others{"IHVundCsvReadArg::transform", "IHVundCsvFetchArg::transform",
+                                       "IHVundXmlFetchArg::transform", "IHVundXmlParseArg::transform",
+                                       "IHVundIndexReadArg::mapOutputToInput"};
+    const std::filesystem::path runtime = projectRoot() / "platform/runtime";
+    const std::string table = readFile(runtime / "operations.h");
+    unsigned numFound = 0;
+    for (const auto &file : std::filesystem::directory_iterator(runtime / "activities")) {
+        const std::string code = std::regex_replace(readFile(file.path()), std::regex("//.*"), "");
+        const std::regex part(R"(struct (\w+)[^;{]*\{|virtual [^(){;]*\b(\w+)\(([^)]*)\))");
+        std::string owner;
+        for (std::sregex_iterator at(code.begin(), code.end(), part), end; at != end; ++at) {
+            if ((*at)[1].matched) {
+                owner = (*at)[1];
+                continue;
+            }
+            const std::string name = owner + "::" + (*at)[2].str();
+            if (!owner.starts_with("IHVund") || owner.ends_with("Callback") || others.count(name) ||
+                !std::regex_search((*at)[3].str(), std::regex(R"(const (void|byte) \*|ARowBuilder)")))
+                continue;
+            ++numFound;
+            EXPECT_NE(table.find("&" + name), table.npos) << name << " is missing in platform/runtime/operations.h";
+        }
+    }
+    EXPECT_GT(numFound, 80u);
 }
 
 TEST(Slips, AreRangesOfNumbersInTexts)
