@@ -4,7 +4,8 @@
 // rows and parameters that are made up, three times with other values. Finds fields that do not exist, operations that
 // are missing, rows that are read or written in another format than they have, and code that would end the node.
 //
-// What fails whatever a request says is known to be wrong. All else may be due to these values, and is a guess.
+// What fails each time, whatever the request says, is known to be wrong. All else may be due to the values, and is a
+// guess.
 //
 // This happens in a process of its own, which can do nothing but calculate. The system ends it if the code wants
 // anything else, such as to open a file, and then nothing is known about this step.
@@ -46,7 +47,7 @@
 struct StepMistake
 {
     size_t step;
-    // How many tries have to show it so that it is told, and so that it is known to be wrong.
+    // How many tries have to show it so that it is told, and so that it counts as known.
     byte toTell, toKnow;
     char text[1500];
 };
@@ -188,6 +189,16 @@ public:
     operator uint64_t &() { return counter; }
     operator char *&() { return text; }
     operator void *() { return accumulator; }
+    operator unsigned *() // of the sets; the helper keeps it
+    {
+        static unsigned counts[1000];
+        return counts;
+    }
+    operator int64_t *()
+    {
+        static int64_t limits[1000];
+        return limits;
+    }
 
     void restart() { nextRow = nextNumber = nextBuilder = 0; }
     ARowBuilder &queryRow() { return builders[0]; }
@@ -371,9 +382,11 @@ private:
         if (shared.next >= numAll)
             return;
         const int signal = WIFSIGNALED(end) ? WTERMSIG(end) : 0;
+        const bool hadRows = shared.given.rows, isFirst = shared.next % numTries == 0;
         if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL)
-            note(once, shared.given.rows ? never : always,
-                 std::string("The code of the helper would end the node: ") + strsignal(signal));
+            note(hadRows && !isFirst ? twice : once, hadRows ? never : always,
+                 std::string("The code of the helper fails when it is tried: ") + strsignal(signal) +
+                     ". A request that causes this ends the node");
         ++shared.next;
     }
     void tryStep(const LoadedStep &step, size_t number)
@@ -402,18 +415,12 @@ private:
         }
         for (const std::string &text : rtlTakeNotes())
             note(once, never, text);
-        const auto [hadParameters, hadRows] = shared.given;
-        if (!mistake) {
-            unsigned id;
-            if (!runsQuery && step.activity.queryChildQuery(0, id))
-                note(always, never, "It has a child query, but does not run it");
-        } else if (mistake->errorCode() == RtlErrMissingOperation || !(hadParameters || hadRows)) {
-            note(once, once, messageOf(*mistake));
-        } else if (mistake->errorCode() == RtlErrLayoutMismatch) {
-            note(once, always, messageOf(*mistake));
-        } else if (hasBegun) { // before, helpers take names from the request
-            note(twice, never, messageOf(*mistake));
-        }
+        const bool hadParameters = shared.given.parameters;
+        unsigned id;
+        if (!mistake && !runsQuery && step.activity.queryChildQuery(0, id))
+            note(always, never, "It has a child query, but does not run it");
+        if (mistake && (hasBegun || !hadParameters)) // before, helpers take names from the request
+            note(mistake->errorCode() == RtlErrBadLayout ? twice : once, always, messageOf(*mistake));
         if (number != 1 || !hadParameters)
             return;
         const std::string usual = results;

@@ -11,9 +11,9 @@
 /// runs before a query is published calls the same. A test finds operations with rows that are missing here.
 ///
 /// `Caller` has a function ask(areNeeded, made, rows, operations...). It calls the operations that the helper has, and
-/// returns what the last one returns. `made` is the format of the row that they make, and `rows` has those that they
-/// get; further rows have the last one. Null: the format is not known. If they are needed, the activity always calls
-/// them.
+/// returns what the last one returns. They write into the same row. `made` is the format of the row that they make, and
+/// `rows` has those that they get; further rows have the last one. Null: the format is not known. If they are needed,
+/// the activity always calls them.
 template <class Caller> class Operations
 {
 public:
@@ -38,7 +38,8 @@ public:
     {
         need(nullptr, {}, &IHVundFirstNArg::getLimit, &IHVundLimitArg::getRowLimit, &IHVundIfArg::isTrue,
              &IHVundCaseArg::getBranchNumber);
-        call(nullptr, {}, &IHVundFirstNArg::getSkip, &IHVundTopNArg::getLimit);
+        call(nullptr, {}, &IHVundFirstNArg::getSkip, &IHVundTopNArg::getLimit, &IHVundChooseSetsArg::takeCounts,
+             &IHVundChooseSetsExArg::fillLimits, &IHVundApplyArg::start);
         if (need(nullptr, {}, &IHVundInlineTableArg::getRowCount))
             need(output, {}, &IHVundInlineTableArg::buildRow);
         if (findsNothing<IHVundFilterArg, IHVundFilterGroupArg, IHVundFilterProjectArg, IHVundTraceArg,
@@ -72,7 +73,8 @@ private:
         if (call(output, in, &IHVundCompoundNormalizeExtra::first))
             call(output, in, &IHVundCompoundNormalizeExtra::transform);
         call(output, in, &IHVundCompoundAggregateExtra::clearAggregate, &IHVundCompoundAggregateExtra::processRow);
-        call(output, {output}, &IHVundCompoundAggregateExtra::mergeAggregate);
+        call(output, {output}, &IHVundCompoundAggregateExtra::clearAggregate,
+             &IHVundCompoundAggregateExtra::mergeAggregate);
         call(nullptr, in, &IHVundFetchBaseArg::getFilePosition);
         if (auto *fetch = as<IHVundFetchBaseArg>()) {
             if (fetch->queryExtractedMeta())
@@ -131,7 +133,7 @@ private:
     {
         call(output, in, &IHVundRowAggregator::clearAggregate, &IHVundRowAggregator::processFirst,
              &IHVundRowAggregator::processNext);
-        call(output, {output}, &IHVundRowAggregator::mergeAggregate,
+        call(output, {output}, &IHVundRowAggregator::clearAggregate, &IHVundRowAggregator::mergeAggregate,
              &IHVundCompoundGroupAggregateExtra::addToGroupCount);
         call(output, {}, &IHVundChildAggregateArg::clear, &IHVundChildAggregateArg::process);
         call(nullptr, in, &IHVundDistributionArg::clear, &IHVundDistributionArg::process);

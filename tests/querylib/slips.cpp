@@ -90,6 +90,86 @@ struct Collect : CVundArgOf<IHVundProjectArg>, Reads
     Owned<IVundChildGraph> children;
 };
 
+/// Asks itself until the stack is full.
+struct Endless : Page
+{
+    Endless() : Page(person, 10) {}
+    uint64_t getLimit() override { return std::min<uint64_t>(getLimit(), 100); }
+};
+
+/// Divides by a parameter, if it has rows to do so.
+struct Share : CTakesValues<IHVundProjectArg>
+{
+    Share() : CTakesValues(kid) { fromRequest("parts", parts); }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        if (!parts)
+            __builtin_trap(); // sanitizers would notice a division
+        return kid.write(out).put(kid.read(row).getInt(0) / parts).put("").finish();
+    }
+    int64_t parts = 0;
+};
+
+struct Shortened : CVundArgOf<IHVundProjectArg>
+{
+    Shortened() : CVundArgOf(person) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return person.write(out).put(person.read(row).getText(1)).finish();
+    }
+};
+
+struct Early : CTakesValues<IHVundFilterArg>
+{
+    Early() : CTakesValues(kid)
+    {
+        fromRequest("dozens", dozens);
+        least = dozens * 12;
+    }
+    bool accepts(const void *row) override { return kid.read(row).getInt(0) >= least; }
+    int64_t dozens = 0, least = 0;
+};
+
+struct ByChoice : CTakesValues<IHVundSortArg>
+{
+    explicit ByChoice(const RowFormat &other) : CTakesValues(kid), byOther(other, "buyer") { fromRequest("by", by); }
+    ICompare *queryRowCompare() override { return (by == "other" ? byOther : byId).queryRowCompare(); }
+    std::string by;
+    Sort byOther, byId{kid, "id"};
+};
+
+/// Needs a text that has the form of a date, and then reads its row as another one.
+struct Month : CVundArgOf<IHVundFilterArg>
+{
+    Month() : CVundArgOf(person) {}
+    bool accepts(const void *row) override
+    {
+        return person.read(row).getText(0).substr(5, 2) == "01" && kid.read(row).getInt(0);
+    }
+};
+
+/// Writes the row for its next call first.
+struct Carry : CVundArgOf<IHVundProcessArg>, Reads
+{
+    Carry() : CVundArgOf(kid), Reads(person) {}
+    IOutputMetaData *queryRightMeta() override { return turned; }
+    size32_t transform(ARowBuilder &out, ARowBuilder &next, const void *row, const void *right, unsigned) override
+    {
+        const int64_t sum = turned.read(right).getInt(1) + 1;
+        turned.write(next).put("").put(sum).finish();
+        return kid.write(out).put(sum).put(person.read(row).getText(0)).finish();
+    }
+};
+
+/// Chooses a field by its row.
+struct ByRow : Lookup
+{
+    void choose(Conditions &conditions, const void *row) override
+    {
+        conditions.equals(std::string(person.read(row).getText(0)).c_str(), "Ada");
+    }
+};
+
 /// Returns the mistake that quirncheck and ./run tell, or else their notes.
 std::string check(const std::string &query, const Helpers &helpers)
 {
@@ -221,7 +301,7 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "\"string name; string town\" has no field for the rows of the child query"},
         {inGraph(nested, "firstn"),
          with(people(MAKES(FirstRows(person, 3)), MAKES(QueryResult(person, 0, "People"))), children),
-         "Activity 3 has a child query, but does not run it"},
+         "Activity 3: It has a child query, but does not run it"},
         {inGraph(nested, "project"), with(rows(MAKES(WithChildren(person, 20, family)), families), children),
          "Activity 3(project) has rows of \"string name;"},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), turnedChildren),
@@ -229,11 +309,27 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), renamedChildren),
          "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), children), ""},
-#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), turnedChildren),
          "The code of the helper reads a row of \"string buyer; unsigned4 id\" as one of \"unsigned4 id; string "
          "buyer\""},
-#endif
+        {inGraph(chain, "firstn"), people(MAKES(Endless), MAKES(QueryResult(person, 0, "People"))),
+         "Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
+        {inGraph(chain, "project"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Share)}, {4, kids}},
+         "The code of the helper fails when it is tried: Illegal instruction"},
+        {inGraph(chain, "project"), people(MAKES(Shortened), MAKES(QueryResult(person, 0, "People"))),
+         "The code of the helper writes no value for the last field, town"},
+        {inGraph(chain, "filter"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Early)}, {4, kids}},
+         "The constructor of the helper calculates with a parameter"},
+        {inGraph(chain, "sort"), {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(ByChoice(kid))}, {4, kids}}, ""},
+        {inGraph(chain, "sort"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(ByChoice(turned))}, {4, kids}},
+         "has an order for rows of \"string buyer; unsigned4 id\""},
+        {inGraph(chain, "filter"), people(MAKES(Month), MAKES(QueryResult(person, 0, "People"))),
+         "The code of the helper reads a row of \"string name; string town\" as one of"},
+        {inGraph(chain, "process"), people(MAKES(Carry), kids), ""},
+        {inGraph(chain, "keyedjoin"), people(MAKES(ByRow), kids), ""},
         {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
          {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},
          ""},
@@ -267,7 +363,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
     };
     for (const auto &one : cases) {
         const std::string said = check(one.query, one.helpers);
-        EXPECT_TRUE(*one.words ? said.find(one.words) != said.npos : said.empty()) << one.words << "\n" << said;
+        EXPECT_TRUE(*one.words ? said.find(one.words) != said.npos : said.empty()) << one.query << "\n"
+                                                                                   << one.words << "\n"
+                                                                                   << said;
     }
 }
 
