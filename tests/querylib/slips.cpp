@@ -439,6 +439,31 @@ TEST(Slips, AreLookedForInAllOperationsWithRows)
     EXPECT_GT(numFound, 80u);
 }
 
+/// What the C++ library says of a mistake reaches the client, with the step.
+TEST(Slips, OfCppAreToldWithTheirStep)
+{
+    struct Fails : CVundArgOf<IHVundInlineTableArg>
+    {
+        explicit Fails(bool atStart) : CVundArgOf(person), atStart(atStart) {}
+        void onStart(const byte *, MemoryBuffer *) override
+        {
+            if (atStart)
+                throw std::runtime_error("No file in onStart");
+        }
+        uint64_t getRowCount() override { return 1; }
+        size32_t buildRow(ARowBuilder &, uint64_t) override { throw std::runtime_error("No file in buildRow"); }
+        const bool atStart;
+    };
+    for (const bool atStart : {false, true}) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='3' kind='workunitwrite' in='1'/>");
+        const std::string result = graph.helper(1, [&] { return new Fails(atStart); }).run();
+        EXPECT_NE(
+            result.find(atStart ? "No file in onStart (in inlinetable 1)" : "No file in buildRow (in inlinetable 1)"),
+            result.npos)
+            << result;
+    }
+}
+
 TEST(Slips, AreRangesOfNumbersInTexts)
 {
     static const RowFormat sale("string pieces; string4 year; unsigned4 cents");
