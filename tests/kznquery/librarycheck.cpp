@@ -68,9 +68,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      const Owned<IQueryFactory> query = loadAlone(*dll);
-                      std::vector<std::string> notes;
-                      checkHelpers(listSteps(*query), notes);
+                      checkCode(*loadAlone(*dll));
                   }),
                   one.error);
     }
@@ -252,9 +250,7 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
         trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      const Owned<IQueryFactory> query = loadAlone(*dll);
-                      std::vector<std::string> notes;
-                      checkHelpers(listSteps(*query), notes);
+                      checkCode(*loadAlone(*dll));
                   }),
                   error);
     }

@@ -1,15 +1,4 @@
-#pragma once
-
-// Calls the code of helpers before their query is published. Each helper gets what the engine would give it, but with
-// rows and parameters that are made up, three times with other values. Finds fields that do not exist, operations that
-// are missing, rows that are read or written in another format than they have, and code that would end the node.
-//
-// What fails each time, whatever the request says, is known to be wrong. All else may be due to the values, and is a
-// guess.
-//
-// This happens in a process of its own, which can do nothing but calculate. The system ends it if the code wants
-// anything else, such as to open a file, and then nothing is known about this step.
-
+#include "kzn/kznquery/codecheck.h"
 #include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -42,6 +31,8 @@
 #include <tuple>
 #include <unistd.h>
 #include <vector>
+
+namespace {
 
 /// What one try has shown of a step.
 struct StepMistake
@@ -501,3 +492,56 @@ private:
     const size_t numAll;
     Shared &shared;
 };
+
+void addSteps(std::vector<LoadedStep> &steps, const ActivityArray &graph, bool isInChildQuery)
+{
+    for (unsigned i = 0; i < graph.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        steps.push_back({graph, activity, isInChildQuery});
+        unsigned id;
+        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, id); ++j)
+            addSteps(steps, *child, true);
+    }
+}
+
+std::vector<LoadedStep> listSteps(const IQueryFactory &query)
+{
+    std::vector<LoadedStep> steps;
+    StringArray graphs;
+    query.getGraphNames(graphs);
+    for (unsigned i = 0; i < graphs.length(); ++i) {
+        const ActivityArray &graph = *query.lookupGraphActivities(graphs.item(i));
+        addSteps(steps, graph, graph.isLibrary());
+    }
+    return steps;
+}
+
+/// Some kinds, such as null, take any helper, and never ask it for anything but its format.
+void refuseIdleHelper(const LoadedStep &step)
+{
+    const IQuirnServerActivityFactory &activity = step.activity;
+    const Owned<IHVundArg> any(new CVundArgOf<IHVundArg>), helper(&activity.getHelper());
+    for (unsigned other = 0; helperServesKind(*any, activity.getKind()) && other < VAKlast; ++other)
+        if (const auto meant = VundActivityKind(other);
+            !helperServesKind(*any, meant) && helperServesKind(*helper, meant))
+            throwErrorf(MSGAUD_user, errorInternal,
+                        "Activity %u: its kind is %s, which does not use the helper. The helper is for %s%s",
+                        activity.queryId(), getActivityText(activity.getKind()), getActivityText(meant),
+                        step.findLine().c_str());
+}
+
+} // namespace
+
+std::vector<std::string> checkCode(const IQueryFactory &query)
+{
+    const std::vector<LoadedStep> steps = listSteps(query);
+    for (const LoadedStep &step : steps)
+        refuseIdleHelper(step);
+    std::vector<std::string> notes;
+    for (const auto &[step, isKnown, text] : CodeCheck::judge(steps)) {
+        notes.push_back("Activity " + std::to_string(step.activity.queryId()) + ": " + text + step.findLine());
+        if (isKnown)
+            throwError(MSGAUD_user, errorInternal, notes.back().c_str());
+    }
+    return notes;
+}
