@@ -283,11 +283,9 @@ template <class F> struct A_brace_is_missing_above : StepSection<F>
 
 #pragma GCC system_header // so that the compiler does not list these macros with each mistake
 
-// A variable of the block that has the name of a format hides it: -Wshadow says so.
 #define QUIRN_QUERY                                                                                                    \
-    _Pragma("GCC diagnostic warning \"-Wshadow\"")                                                                     \
-        __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),                                              \
-                       used)) inline const A_brace_is_missing_above quirnSteps = [](QuerySteps & query)
+    __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),                                                  \
+                   used)) inline const A_brace_is_missing_above quirnSteps = [](QuerySteps & query)
 
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))
