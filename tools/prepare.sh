@@ -74,6 +74,7 @@ find_sources() {
 # build gets a newer time, unless it has one.
 touch_replaced() {
   local seen=build/$1/sources log=build/$1/.ninja_log file
+  [ -e "$seen" ] || log= # the last build was not ours, and nobody knows what it has seen
   touch "$seen"
   find_sources -exec cksum {} + | sort -u -k3 - "$seen" >"$seen.new" || exit 2 # what cannot be read keeps its earlier sum
   grep -vxFf "$seen" "$seen.new" | cut -d' ' -f3- | while IFS= read -r file; do
@@ -83,10 +84,17 @@ touch_replaced() {
   touch "$seen"
 }
 
-# Prints what the compiler has said about queries that it could build.
+# Prints what the compiler has said about queries that it could build. A variable may have the
+# name of a global one, and the arguments of constructors mostly have those of the members that they fill.
 show_warnings() {
   awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*' '/queries\// && /warning: / && !/FAILED: /' "$1" |
-    grep -vE '^$|^(In file included| +from) ' | head -n 60 >&2 || true
+    awk '/^$/ { place = ""; isUsual = 0 } # another query
+      /^$|^(In file included| +from) / { next }
+      /: (In|At) .*:$/ { place = $0; isConstructor = /: In constructor /; next }
+      / warning: / { isUsual = /-Wshadow/ && (!/shadows a member/ || isConstructor) }
+      isUsual { next }
+      place { print place; place = "" }
+      1' | head -n 60 >&2 || true
 }
 
 # Prints how many MB of memory are free. A container may have less than its machine; these are the files of both kinds.

@@ -15,6 +15,16 @@ struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
 {
 };
 
+struct Leaves : CVundArgOf<IHVundLoopArg>
+{
+    bool entersLoop(unsigned, const void *) override { return false; }
+};
+struct LeavesAtOnce : Leaves
+{
+    unsigned getFlags() override { return LFfiltered; }
+};
+static_assert(hasIdleEntersLoop<Leaves> && !hasIdleEntersLoop<LeavesAtOnce> && !hasIdleEntersLoop<Own>);
+
 constexpr StepSection chain = [](QuerySteps &query) {
     query.option("timeLimit", "5 < \"6\"");
     STEPS(RequestRows(word, "words"), Sort("word"), QueryResult("Words"));
