@@ -85,13 +85,14 @@ touch_replaced() {
 }
 
 # Prints what the compiler has said about queries that it could build. A variable may have the
-# name of a global one, and the arguments of constructors mostly have those of the members that they fill.
+# name of a global one, and the arguments of constructors mostly have those of the members that they fill. Helpers that
+# call libraries need only one of the two functions queryOutputMeta.
 show_warnings() {
   awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*' '/queries\// && /warning: / && !/FAILED: /' "$1" |
     awk '/^$/ { place = ""; isUsual = 0 } # another query
       /^$|^(In file included| +from) / { next }
       /: (In|At) .*:$/ { place = $0; isConstructor = /: In constructor /; next }
-      / warning: / { isUsual = /-Wshadow/ && (!/shadows a member/ || isConstructor) }
+      / warning: / { isUsual = /-Wshadow/ && (!/shadows a member/ || isConstructor) || /queryOutputMeta.* was hidden/ }
       isUsual { next }
       place { print place; place = "" }
       1' | head -n 60 >&2 || true
@@ -144,7 +145,7 @@ build() {
     say "Building again, because a source has changed meanwhile"
   done
   if [ -n "$failed" ]; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^ ]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^:]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
   CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"

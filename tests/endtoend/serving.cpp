@@ -362,7 +362,11 @@ TEST_F(Building, FilesThatArePutBackGetANewTime)
                       data = place / "queries/a/data/a.xml";
     for (const std::string &file : {source, header, data})
         std::ofstream(file) << "new";
+    fs::create_directories(place / "build/release");
+    write("build/release/.ninja_log", ""); // somebody has built with cmake alone
+    fs::last_write_time(source, now - 1h);
     build();
+    EXPECT_LT(fs::last_write_time(source), now) << "it may be what was built";
     for (const std::string &file : {source, data})
         std::ofstream(file) << "old";
     for (const std::string &file : {source, header, data})
@@ -390,8 +394,12 @@ TEST_F(Building, EverythingIsMadeOfTheSameSources)
 
 TEST_F(Building, ShowsWhatTheCompilerSaysOfQueries)
 {
-    const std::string query = "/queries/a/a.cpp:5: warning: odd\n", engine = "/kzn/b.cpp:5: warning: new\n";
-    write("make", "printf '[1/3] Building a\n" + query + "[2/3] Building b\n" + engine + "'");
+    const std::string shadows = "/queries/a/a.cpp:4: warning: x shadows a member of A [-Wshadow]\n",
+                      usual = "/queries/a/a.cpp: In constructor A::A(int):\n" + shadows,
+                      query = "/queries/a/a.cpp: In member function A::a():\n" + shadows +
+                              "/queries/a/a.cpp:5: warning: odd\n",
+                      engine = "/kzn/b.cpp:5: warning: new\n";
+    write("make", "printf '[1/3] Building a\n" + usual + query + "[2/3] Building b\n" + engine + "'");
     EXPECT_EQ(build(), "Building (release)\n  1 of 3\n  2 of 3\n" + query);
 }
 
