@@ -31,7 +31,7 @@ OwnCode::OwnCode(const std::string &preprocessed, const std::string &engine)
         if (!isOwn || (endOfString.empty() && line.find_first_not_of(' ') == std::string::npos)) // without its comment
             continue;
         text += line + "\n";
-        lines.push_back(at);
+        lines.push_back(endOfString.empty() ? at : Line()); // what looks like code in a string is none
         size_t inString = 0;
         if (endOfString.empty() && longString.find(line.size(), line.data(), 0, found, 2)) {
             endOfString = ")" + partOf(line, found[1]) + "\"";

@@ -199,6 +199,7 @@ TEST(Steps, LeaveNothingUnused)
         {old + "struct Adults : Old { Adults() { run(); } };", ""},
         {"#define MAKE(Name) struct Name : Base {};", ""},
         {"# 1 \"old.h\"\n" + old, ""}, // other queries can use it
+        {"const char *text = R\"(\n" + old + ")\";", ""},
     };
     for (const auto &[code, warning] : cases)
         EXPECT_EQ(OwnCode("# 7 \"q.cpp\"\n" + code, "/engine").findUnused("q.cpp", symbols), warning) << code;
