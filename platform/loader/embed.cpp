@@ -47,7 +47,7 @@ std::string inQuotes(const std::string &text)
     return out + "\"";
 }
 
-/// Returns false for other XML files, which are data, and if there is none.
+/// Returns false for most other XML files, which are data, and if there is none.
 bool isDescription(const std::string &file)
 {
     char head[1000] = "";
@@ -140,17 +140,16 @@ std::string embedQuery(const EmbedRequest &request)
         if (steps.empty() && fs::exists(beside))
             file = beside;
         else if (isDescription(beside))
-            throwErrorf(MSGAUD_user, errorBadData,
-                        "%s:1: error: the steps of this query are also in the QUIRN_QUERY of %s. Remove one of the two",
-                        beside.c_str(), file.c_str());
+            warnings = beside + ":1: warning: the steps here are not used, because " + file +
+                       " has a QUIRN_QUERY. Remove one of the two\n";
     }
     const bool listsSteps = !file.ends_with(".xml");
     Owned<IPropertyTree> workunit(
         compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
     const OwnCode code(request.code.empty() ? "" : readFile(request.code), request.engine);
     if (listsSteps)
-        warnings = findSlips(file, request.name, readListedSteps(steps)) +
-                   code.findUnused(file, readObjectSection(request.object.c_str(), ".strtab"));
+        warnings += findSlips(file, request.name, readListedSteps(steps)) +
+                    code.findUnused(file, readObjectSection(request.object.c_str(), ".strtab"));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;

@@ -85,7 +85,7 @@ TEST_F(Libraries, HaveOneListOfSteps)
     writeFile(again.code, "# 1 \"" + again.description + "\"\n" + readFile(again.description));
     EXPECT_THAT(embedQuery(again), testing::HasSubstr("query.o.cpp:3: warning: no step uses Old."));
     writeFile(directory / "query.o.xml", "<Query/>");
-    EXPECT_THAT(errorOf([&] { embedQuery(again); }), testing::HasSubstr("query.o.cpp. Remove one of the two"));
+    EXPECT_THAT(embedQuery(again), testing::HasSubstr("query.o.cpp has a QUIRN_QUERY. Remove one of the two"));
 }
 
 TEST_F(Libraries, FilesOfOthersAreKeptAndMissingLibrariesTriedAgain)
