@@ -145,7 +145,7 @@ build() {
     say "Building again, because a source has changed meanwhile"
   done
   if [ -n "$failed" ]; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^:]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^:]*\+\+ |^In file included|^ +from |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
   CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"
