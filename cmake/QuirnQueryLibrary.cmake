@@ -54,7 +54,7 @@ function(quirn_add_query_library target)
     set(code ${object}.code)
   endif()
   add_custom_command(OUTPUT ${dir}/resources.cpp
-    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --code ${code}
+    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --sources ${code}
             --engine ${PROJECT_SOURCE_DIR} --data ${Q_DATA} --manifest ${Q_MANIFEST}
     DEPENDS quirnembed ${Q_QUERY} ${object} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)

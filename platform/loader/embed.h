@@ -58,8 +58,8 @@ struct EmbedRequest
     std::vector<ManifestFile> manifest;
     std::string directory; // gets workunit.xml, resources.cpp and madefrom
     std::string object = {};
-    std::string code = {};   // a file with what the compiler has read, for OwnCode; empty: no "MADEFROM"
-    std::string engine = {}; // the folder with the engine's sources
+    std::string sources = {}; // a file with what the compiler has read, for OwnCode; empty: no "MADEFROM"
+    std::string engine = {};  // the folder with the engine's sources
 };
 /// Returns warnings for the author, a line each.
 std::string embedQuery(const EmbedRequest &request);

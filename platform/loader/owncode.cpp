@@ -18,7 +18,7 @@ OwnCode::OwnCode(const std::string &preprocessed, const std::string &engine)
     static const TextPattern longString(R"re(.*R"([^ ()\\]*)\()re", false);
     std::istringstream all(preprocessed);
     Line at;
-    bool isOwn = false;
+    bool isOwn = true;
     std::string endOfString; // if the line begins within a string of several lines
     TextSpan found[4];
     for (std::string line; std::getline(all, line); ++at.number) {

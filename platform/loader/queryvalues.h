@@ -72,8 +72,8 @@ public:
     void checkIsOther(const RequestMember &next) const
     {
         if (member == next.member && constructor == next.constructor && name != next.name)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s: the parameters \"%s\" and \"%s\" fill the same member", constructor,
-                        name.c_str(), next.name.c_str());
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s: the parameters \"%s\" and \"%s\" fill the same member",
+                        constructor, name.c_str(), next.name.c_str());
     }
 
     void ask(ICodeContext *ctx)

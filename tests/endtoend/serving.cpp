@@ -116,6 +116,7 @@ TEST_F(ServingTest, ContinuesWithTheQuerySetOfTheNode)
         startProgram(directory, "quirn", {"--config=node.yaml", "--port=" + other, "--querySets=shop"}, log);
     for (int i = 0; i < 3000 && readFile(log).find("Waiting for queries") == std::string::npos; ++i)
         std::this_thread::sleep_for(10ms);
+    EXPECT_NE(serve({"--port="}).status, 0) << "it could be another node";
     const Outcome refused = serve({"--port=" + other});
     EXPECT_EQ(refused.status, 1);
     EXPECT_NE(refused.says.find("serves the query set \"shop\""), refused.says.npos) << refused.says;
@@ -390,6 +391,15 @@ TEST_F(Building, EverythingIsMadeOfTheSameSources)
     EXPECT_EQ(readFile(place / "built"), "1222");
     build();
     EXPECT_EQ(readFile(place / "built"), "122222");
+}
+
+TEST_F(Building, EndsWithWhoeverHasStartedIt)
+{
+    write("make", "(sleep 1; touch late) & touch begun; wait");
+    const std::string shell = "cd '" + place.path + "'; . '" + (projectRoot() / "tools/prepare.sh").string() +
+                              "'; PATH=bin:$PATH; (attend build release) & "
+                              "until [ -e begun ]; do sleep 0.1; done; kill \\$!; wait; sleep 1.2; [ ! -e late ]";
+    EXPECT_EQ(system(("bash -c \"" + shell + "\" 2>" + place / "said").c_str()), 0) << readFile(place / "said");
 }
 
 TEST_F(Building, ShowsWhatTheCompilerSaysOfQueries)
