@@ -47,8 +47,8 @@ function(quirn_add_query_library target)
     foreach(property INCLUDE_DIRECTORIES COMPILE_DEFINITIONS COMPILE_OPTIONS) # which its author may have given to the query
       set_property(TARGET ${target}.steps APPEND PROPERTY ${property} $<TARGET_PROPERTY:${target},${property}>)
     endforeach()
-    set_target_properties(${target}.steps PROPERTIES PCH_WARN_INVALID OFF CXX_COMPILER_LAUNCHER
-      "${PROJECT_SOURCE_DIR}/platform/loader/tools/compile-query;${CMAKE_CXX_COMPILER_LAUNCHER}")
+    set(launcher ${PROJECT_SOURCE_DIR}/platform/loader/tools/compile-query ${CMAKE_CXX_COMPILER_LAUNCHER})
+    set_target_properties(${target}.steps PROPERTIES CXX_COMPILER_LAUNCHER "${launcher}" PCH_WARN_INVALID OFF)
     set(object $<TARGET_OBJECTS:${target}.steps>)
     set(Q_SOURCES ${object})
     set(code ${object}.code)
