@@ -99,9 +99,11 @@ std::vector<std::string> rtlTakeNotes() { return std::exchange(notes, {}); }
 void rtlCheckRow(const RtlRecord &wanted, const void *row)
 {
     if (!row)
-        throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                    "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
-                    wanted.queryLayout());
+        throwErrorf(
+            MSGAUD_user, RtlErrBadLayout,
+            "There is no row of \"%s\" to read. The list of rows ends before it, or it is a parentExtract. Only "
+            "steps of a child query have one, and those of a loop if its helper has buildParentExtract",
+            wanted.queryLayout());
     for (const auto &[format, bytes] : triedRows) {
         if (bytes.toByteArray() != row || rtlBeginsWith(format, wanted))
             continue;
