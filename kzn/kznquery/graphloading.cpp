@@ -135,6 +135,7 @@ void CQueryFactory::noteChildQuery(unsigned parentId, unsigned childId)
 
 HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind kind) const
 {
+    noteStepBeingLoaded(activityId);
     StringBuffer name("fAc");
     HelperFactory make = dll->getFactory(name.append(activityId).text());
     if (!make)

@@ -19,4 +19,6 @@ private:
 
 } // namespace
 
+std::atomic<unsigned> *stepBeingLoaded = nullptr;
+
 void throwForStep(unsigned id, IException *taken) { throw static_cast<IException *>(new StepError(id, taken)); }
