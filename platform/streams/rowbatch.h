@@ -151,11 +151,10 @@ public:
         else
             out.swap(rows);
     }
-    /// Moves all entries to `out` and releases what was there.
-    void takeAll(quirnmem::RowArray &out)
+    /// Moves all entries to the end of `out`.
+    void moveAll(quirnmem::RowArray &out)
     {
-        out.clear();
-        out.swap(rows);
+        moveRows(out);
         if (std::exchange(isEnded, false))
             out.append(nullptr);
     }
