@@ -11,6 +11,8 @@ alignas(64) constinit std::atomic<unsigned> currentMoment{0};
 
 static std::atomic<bool> isMomentAwaited{false};
 
+/// Each moment wakes a thread, which takes some 20 us in a virtual machine. With moments of 1 ms, small requests would
+/// take a tenth more processor time.
 static void countMoments()
 {
     pthread_setname_np(pthread_self(), "Moments");
