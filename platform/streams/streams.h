@@ -34,8 +34,8 @@ protected:
 ///
 ///     function   returns                                overridden by                   called by
 ///     nextRow    one row                                every stream                    readers of single rows
-///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  BatchReader, RowBatch,
-///     nextGroup nextRowGE  the next row from given values on      streams sorted by fields        merges, merge joins
+///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  RowBatch, for all readers
+///     nextRowGE  the next row from given values on      streams sorted by fields        merges, merge joins
 ///     skipRows   no rows, only how many it has skipped  index reads, funnels, choices   firstn, for late pages
 ///
 /// Skipping rows takes a tenth of the time of reading them. Index reads can also show merge joins the key of the next
