@@ -253,7 +253,7 @@ std::string readFile(const char *path)
 
 // ---- Environment and command line ----------------------------------------------------------------------------------
 
-/// Others may have variables with this prefix, too. So an unknown one is only refused if it resembles an option.
+/// Variables with this prefix may be for other programs, so those that are no options stay in the tree, and do no harm.
 constexpr const char *environmentSource = "the environment";
 
 // Sets an option. The last step is an attribute, and those before it are elements.
@@ -266,10 +266,11 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
         std::string step(option.substr(0, end));
         requireName(source, step);
         const OptionForm *known = place ? place->find(step) : nullptr;
-        if (place && !known && (source != environmentSource || !place->compare(step).queryMeant().empty()))
+        if (place && !known && source != environmentSource)
             fail(source, form->describeUnknown(step, *place, element->queryName()).c_str());
         const bool isLast = end == std::string_view::npos;
-        if (known && isLast != (known->kind == OptionForm::Value))
+        const bool isWhole = !known || isLast == (known->kind == OptionForm::Value);
+        if (!isWhole && !(isLast && source == environmentSource))
             fail(source,
                  (step + (isLast ? " is a section: add the name of one of its options" : " has no options")).c_str());
         if (const std::string wanted = known && isLast ? known->refuseValue(value) : ""; !wanted.empty())
