@@ -94,9 +94,12 @@ TEST_F(ManualTest, ExamplesAnswer)
     }
     const std::pair<const char *, const char *> attributes[] = {
         {"<squares id='_0' version='1'><n>12</n></squares>", "<square>144</square>"},
+        {"<squares n='_0'><n>12</n></squares>", "<square>144</square>"}, // some SOAP toolkits number the elements
         {"<squares n='12'/>", "the parameter n has to be an element, not an attribute"}};
     for (const auto &[request, result] : attributes)
         EXPECT_THAT(client.post("examples", "text/xml", request).body, testing::HasSubstr(result));
+    EXPECT_THAT(client.post("examples", "application/json", R"({"squares": {"n": 12}, "@timeLimt": 100})").body,
+                testing::HasSubstr("did you mean timeLimit?"));
 
     std::string log, unread;
     for (int i = 0; i < 3000 && log.find("parameter unused") == log.npos; ++i) {
