@@ -115,7 +115,10 @@ const std::vector<ControlGroup> controlTable = {
          {"metrics", "", getMetrics,
           "Shows the counters of the node. Times are in milliseconds; `lo`, `hi`, `sla` and `bg` are priorities",
           onlyTells},
-         {"resetmetrics", "", resetMetrics, "Sets the counters of `metrics` to 0"},
+         {"resetmetrics", "", resetMetrics,
+          "Sets some counters of `metrics` to 0: the numbers of queries, their average times, and what `userMetric` "
+          "counts. "
+          "All others continue"},
          {"userMetric", "`@name` text, `@regex` text", addUserMetric,
           "Adds a counter to `metrics`. It counts the log lines that match `@regex`"},
          {"timings", "`@reset` bool (false)", getTimings,
