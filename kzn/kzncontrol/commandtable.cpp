@@ -116,9 +116,7 @@ const std::vector<ControlGroup> controlTable = {
           "Shows the counters of the node. Times are in milliseconds; `lo`, `hi`, `sla` and `bg` are priorities",
           onlyTells},
          {"resetmetrics", "", resetMetrics,
-          "Sets some counters of `metrics` to 0: the numbers of queries, their average times, and what `userMetric` "
-          "counts. "
-          "All others continue"},
+          "Sets the counters of queries in `metrics` to 0, and what `userMetric` counts"},
          {"userMetric", "`@name` text, `@regex` text", addUserMetric,
           "Adds a counter to `metrics`. It counts the log lines that match `@regex`"},
          {"timings", "`@reset` bool (false)", getTimings,
