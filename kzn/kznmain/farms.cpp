@@ -205,7 +205,13 @@ void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
     std::set<std::string> lists;
+    std::set<unsigned> ports;
     for (const FarmOptions &farm : readFarms(*topology)) {
+        if (farm.port && !farm.so.get() && !ports.insert(farm.port).second)
+            throwErrorf(MSGAUD_operator, errorSettings,
+                        "Invalid settings - two entries of QuirnFarmProcess have port %u. Give each its own `port`. If "
+                        "one is for commands, write `public: false` in it, and leave out its `port`",
+                        farm.port);
         if (!farm.aclName.isEmpty() && !farm.only.isLoopback())
             lists.insert(farm.aclName.get());
         if (!quirnPort && farm.role != ListenerRole::clients)

@@ -351,6 +351,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      aclNmae: friends\n"), "there is no option aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
+        {farm("    - port: " + std::to_string(port) + "\n"), "two entries of QuirnFarmProcess have port"},
         {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},
