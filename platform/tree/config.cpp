@@ -87,7 +87,8 @@ private:
         const YAML::Node section = document[component];
         for (const auto &entry : document) {
             refuseSecond(document, entry.first);
-            if (const std::string name = nameOf(entry.first); form && name != "version" && name != component)
+            if (const std::string name = nameOf(entry.first);
+                form && name != "version" && name != component && !isForOthers(name, entry.second))
                 note(entry.first, lacksBlank(name) ? "write \"" + addBlank(name) + "\", below " + component + ":"
                                   : form->find(name)
                                       ? name + " is ignored here: write it below " + component + ":, after two spaces"
@@ -99,6 +100,14 @@ private:
         }
         if (!section.IsNull() && !section.IsMap())
             failAt(section, "the section has to consist of named options");
+    }
+
+    /// Returns whether a section may be for another program, or have what anchors refer to.
+    bool isForOthers(const std::string &name, const YAML::Node &section) const
+    {
+        MeantName meant = form->compare(name);
+        meant.compare(target.queryName());
+        return (section.IsMap() || section.IsSequence()) && !form->find(name) && meant.queryMeant().empty();
     }
 
     std::string nameOf(const YAML::Node &node) const

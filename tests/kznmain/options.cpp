@@ -368,6 +368,7 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
         {"  localAgent: true\n  encryptInTransit:true\n",
          "line 3, column 3: write \"encryptInTransit: true\", with a space"},
         {"  localAgent: true\nencryptInTransit: true\n", "line 3, column 1: encryptInTransit is ignored here"},
+        {"  localAgent: true\nqiurn:\n  traceLevel: 1\n", "there is no section qiurn"},
         {"  localAgent: true\nencryptInTransit:true\n", "write \"encryptInTransit: true\", below quirn:"},
         {"  QuirnFarmProcess:\n    - aclName:\n", "line 3, column 7: aclName has no value"},
         {"  tokenHosts:\n", "tokenHosts has no value"},
@@ -416,7 +417,8 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
     setenv("QUIRN_SLIP_DATA_PORT", "tcp://10.0.0.1:80", 1);
     EXPECT_EQ(findSlip("quirn:\n  expert:\n    # all lines of the section are comments\n  preload: [a, b]\n"
                        "  trusted: 1\n  traceSpans: yes\n  slaveThreads: 4\n  traceHttp: true\n  ACL: []\n"
-                       "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n",
+                       "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n"
+                       "x-others: {port: 5}\n",
                        "value"),
               "3014: Configuration error in the built-in defaults: line 5, column 3: there is no option trusted");
     for (const char *name :
