@@ -384,6 +384,9 @@ private:
     {
         limitTime();
         MadeUpValues::Texts texts = tries[number];
+        IOutputMetaData *const output = step.activity.queryOutputMeta();
+        if (number == 1 && output && output->queryTypeInfo()) // the request may choose a field
+            texts.parameter = output->queryTypeInfo()->nameOf(0);
         Owned<IException> mistake;
         std::string results;
         bool hasBegun = false, runsQuery = false;
@@ -410,8 +413,10 @@ private:
         unsigned id;
         if (!mistake && !runsQuery && step.activity.queryChildQuery(0, id))
             note(always, never, "It has a child query, but does not run it");
-        if (mistake && (hasBegun || !hadParameters)) // before, helpers take names from the request
-            note(mistake->errorCode() == RtlErrBadLayout ? twice : once, always, messageOf(*mistake));
+        // A name that only a request without parameters lacks is chosen by the request, as are those in onStart.
+        const byte toTell = number == 0 ? always : twice;
+        if (mistake && (hasBegun || !hadParameters))
+            note(mistake->errorCode() == RtlErrBadLayout ? toTell : once, always, messageOf(*mistake));
         if (number != 1 || !hadParameters)
             return;
         const std::string usual = results;
