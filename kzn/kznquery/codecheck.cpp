@@ -42,13 +42,7 @@ struct StepMistake
     byte toTell, toKnow;
     char text[1500];
 };
-enum : byte
-{
-    once = 1,
-    twice,
-    always,
-    never
-};
+constexpr byte once = 1, twice = 2, always = 3, never = 4;
 
 /// One step of a loaded query.
 struct LoadedStep
