@@ -476,7 +476,7 @@ private:
     }
     static void limitTime()
     {
-        constexpr itimerval ofProcessor{{}, {0, 100000}}, ofClock{{}, {5, 0}}; // the code may wait for a lock
+        constexpr itimerval ofProcessor{{}, {0, 100000}}, ofClock{{}, {2, 0}}; // the code may wait for a lock
         setitimer(ITIMER_PROF, &ofProcessor, nullptr);
         setitimer(ITIMER_REAL, &ofClock, nullptr);
     }

@@ -5,6 +5,7 @@
 #include "platform/runtime/firstrow.h"
 #include "platform/runtime/recordmeta.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/runtime/scalar.h"
 
 #include <algorithm>
 #include <list>
