@@ -35,7 +35,7 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     if (protocol)
         results = protocol->queryZorvResultsSection();
     context.link(request);
-    const bool hasOptions = options.setFromContext(request, askedThreads, flags & ProtocolFlag_XmlRequest);
+    const bool hasOptions = options.setFromContext(request, flags & ProtocolFlag_XmlRequest);
     findNewNames(*request);
     if (!newNames.empty())
         namesRead = std::make_unique<std::set<std::string>>();

@@ -222,7 +222,6 @@ private:
     IZorvProtocolResultsWriter *results = nullptr;   // belongs to the protocol
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
-    AskedThreads askedThreads;
     std::set<std::string> newNames; // of the request's parameters, and of its attributes that are no options
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
