@@ -36,8 +36,8 @@ public:
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
     unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Lends at most as many places as the pool has, so that clients cannot take all threads.
-    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
+    /// Lends at most twice as many places as the pool has, so that clients cannot make it start any number of threads.
+    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, 2 * poolSize); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override

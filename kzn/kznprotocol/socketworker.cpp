@@ -44,6 +44,7 @@ void QuirnSocketWorker::serveClient()
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent(
         [this, &room = served->requestRoom()](bool isWaiting) { listener.noteWaiting(isWaiting, room.queryHeld()); });
+    served->queryPlace().setLender([&listener = listener](bool isLent) { return listener.lendPlace(isLent); });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -134,7 +135,7 @@ void QuirnSocketWorker::lookForClient(unsigned ms, bool arePlacesMissing)
     if (!watched->checkConnection())
         watched->setAbandoned(true);
     try {
-        watched->sendRest(0);
+        watched->sendRest(0, true);
     } catch (ISocketException *e) {
         e->Release(); // the run will notice it
     }
@@ -242,7 +243,7 @@ bool QuirnSocketWorker::hasTakenReply(SafeSocket &client)
 {
     try {
         do {
-            if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs))
+            if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs, !listener.isServing()))
                 return true;
         } while (!listener.isServing()); // no other thread will send it
         return false;

@@ -93,6 +93,7 @@ bool SafeSocket::hasInput()
 bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
                               bool &isStatus, unsigned maxBlockSize)
 {
+    place.takeBack();
     {
         LockScope block(crit);
         flush();
@@ -163,7 +164,7 @@ void SafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, 
                 send(interimReply.size(), interimReply.data());
             reader.readBody();
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
-            reply->begin(*http, body.client); // needs no lock, because no other thread uses this request yet
+            reply->begin(*http, body.client, place); // needs no lock, because no other thread uses this request yet
             skipped.store(strcmp(http->queryVersion(), "1.0") == 0 ? nullptr : &interimReply,
                           std::memory_order_relaxed);
             return;
@@ -351,11 +352,10 @@ void SafeSocket::keep(std::vector<ReplyPart> &&parts)
     unsent->add(std::move(parts));
 }
 
-/// Returns false if the client takes nothing for `ms` and there is data left.
-bool SafeSocket::sendUnsent(unsigned ms)
+bool SafeSocket::sendUnsent(unsigned ms, bool fromDisk)
 {
     try {
-        if (!unsent->send(ms))
+        if (!unsent->send(ms, fromDisk))
             return false;
     } catch (...) {
         broken = true;
@@ -374,18 +374,14 @@ void SafeSocket::endUnsent()
 /// Sends what there is. For a server, the rest waits.
 void SafeSocket::sendKept()
 {
-    if (sendUnsent(0))
-        return;
-    if (isServer)
-        unsent->findRoom();
-    else
+    if (!sendUnsent(0, false) && !isServer)
         sendAll();
 }
 
 void SafeSocket::sendAll()
 {
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
-    while (!sendUnsent(lookEveryMs)) {
+    while (!sendUnsent(lookEveryMs, true)) {
         input->waitingSince = nsTick() - unsent->silentNs();
         if (unsent->silentNs() < longestSilenceNs)
             continue;
@@ -398,22 +394,22 @@ void SafeSocket::sendAll()
 /// room for the reply.
 void SafeSocket::waitForRoom()
 {
-    if (unsent->findRoom())
+    if (unsent->findRoom(place))
         return;
     noteWaiting(true);
     const AtEnd end([this] { noteWaiting(false); });
-    while (!sendUnsent(lookEveryMs) && !unsent->findRoom()) {
+    while (!sendUnsent(lookEveryMs, true) && !unsent->findRoom(place)) {
     }
 }
 
-bool SafeSocket::sendRest(unsigned ms)
+bool SafeSocket::sendRest(unsigned ms, bool fromDisk)
 {
     if (!isBehind)
         return true;
     if (!crit.tryEnter())
         return false; // another thread is sending
     const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
-    return !unsent || sendUnsent(ms);
+    return !unsent || sendUnsent(ms, fromDisk);
 }
 
 std::unique_ptr<UnsentReply> SafeSocket::takeUnsent(UnfinishedRequest &next)
@@ -574,6 +570,8 @@ void SafeSocket::flush()
     keep(reply->takeParts(std::move(first))); // without a copy
     countSending(length, [] {});
     sendKept();
+    if (unsent)
+        unsent->findRoom(place);
 }
 
 void SafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,

@@ -81,6 +81,7 @@ public:
     /// Hold queryCrit() for it, unless you are the reading thread and no run of the request writes.
     HttpReply &queryReply() { return *reply; }
     uint64_t queryClient() const { return body.client; } // as keyOfClient
+    RunPlace &queryPlace() { return place; }             ///< of the run that makes the reply
     void write(const void *data, unsigned length);
     /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
     /// `last`. Returns false if another source has the stream; then keep collecting. With `last`, the text is kept here
@@ -96,8 +97,9 @@ public:
         isServer = true;
         noteWaiting = std::move(note);
     }
-    /// Returns false if the client takes nothing for `ms` and there is data left.
-    bool sendRest(unsigned ms) UNCHECKED_LOCKS;
+    /// Returns false if the client takes nothing for `ms` and there is data left, or if the rest is on the disk and
+    /// `fromDisk` is not set.
+    bool sendRest(unsigned ms, bool fromDisk) UNCHECKED_LOCKS;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
     /// request, for goOnWith.
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next);
@@ -140,7 +142,7 @@ private:
     void send(size_t length, const void *data);
     template <class F> void countSending(uint64_t length, F action) NEEDS_LOCK(crit);
     void keep(std::vector<ReplyPart> &&parts) NEEDS_LOCK(crit);
-    bool sendUnsent(unsigned ms) NEEDS_LOCK(crit);
+    bool sendUnsent(unsigned ms, bool fromDisk) NEEDS_LOCK(crit);
     void endUnsent() NEEDS_LOCK(crit);
     void sendKept() NEEDS_LOCK(crit);
     void sendAll() NEEDS_LOCK(crit);
@@ -163,6 +165,7 @@ private:
     SharedState<bool> isBehind{false}; // there is data that was not sent
     bool isServer = false;             // otherwise, writing waits for the peer
     std::function<void(bool)> noteWaiting = [](bool) {};
+    RunPlace place;
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};

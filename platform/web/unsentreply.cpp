@@ -48,19 +48,17 @@ uint64_t UnsentReply::silentNs() const
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-UnsentReply::Wait UnsentReply::sendParts(uint64_t most, bool waitsForDisk)
+/// Returns true if everything was sent.
+bool UnsentReply::sendParts(uint64_t most, bool fromDisk)
 {
     constexpr size32_t mostAtOnce = 0x10000;
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
-    StringBuffer fromDisk;
-    while (!parts.empty() && most) {
+    StringBuffer copy;
+    while (!parts.empty() && most && (fromDisk || !isNextOnDisk())) {
         ReplyPart &first = parts.front();
         const size32_t wanted = std::min(first.length(), mostAtOnce);
-        const char *const bytes = first.read(wanted, fromDisk, waitsForDisk);
-        if (!bytes)
-            return Wait::forDisk;
-        const size32_t sent = socket->writeSome(wanted, bytes);
+        const size32_t sent = socket->writeSome(wanted, first.read(wanted, copy));
         if (sent) {
             lastTaken.store(nsTick(), std::memory_order_relaxed);
             taken += sent;
@@ -72,31 +70,24 @@ UnsentReply::Wait UnsentReply::sendParts(uint64_t most, bool waitsForDisk)
         if (sent < wanted)
             break;
     }
-    return parts.empty() ? Wait::none : Wait::forClient;
+    return parts.empty();
 }
 
-bool UnsentReply::send(unsigned ms)
+bool UnsentReply::send(unsigned ms, bool fromDisk)
 {
-    constexpr unsigned diskMs = 10;
-    for (;;) {
-        const Wait wait = sendParts(UINT64_MAX, false);
-        if (wait == Wait::none)
-            return true;
-        if (wait == Wait::forDisk) {
-            sleepMs(std::min(ms, diskMs));
-            return false;
-        }
+    while (!sendParts(UINT64_MAX, fromDisk)) {
         pollfd entry{socket->queryHandle(), POLLOUT, 0};
-        if (!ms || poll(&entry, 1, int(ms)) == 0)
+        if (!ms || (isNextOnDisk() && !fromDisk) || poll(&entry, 1, int(ms)) == 0)
             return false;
     }
+    return true;
 }
 
 bool UnsentReply::sendSome()
 {
     // Other clients have their turn, too, and soon if the disk is slow.
     const uint64_t mostAtOnce = isNextOnDisk() ? 0x10000 : 0x80000;
-    return sendParts(mostAtOnce, true) == Wait::none;
+    return sendParts(mostAtOnce, true);
 }
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------
@@ -109,6 +100,13 @@ void UnsentReply::look(uint64_t now)
     int present = 0;
     if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
         return;
+    if (constexpr uint64_t minuteNs = 60 * nsPerSecond; now - minuteBegan >= minuteNs) {
+        constexpr int64_t leastInMinute = 60'000;
+        const int64_t read = int64_t(taken) - present;
+        isHardlyRead = read - readBefore < leastInMinute;
+        readBefore = read;
+        minuteBegan = now;
+    }
     if (!present || present + leastProgress <= queued) // it may also be the node that is late
         lastTaken.store(now, std::memory_order_relaxed);
     else if (present <= queued)
@@ -128,13 +126,15 @@ void UnsentReply::end(const char *reason)
     socket->shutdown(); // whoever sends the reply, or waits for its client, notices this
 }
 
-void endSilentReplies(uint64_t client)
+void endIdleReplies(uint64_t client)
 {
     constexpr uint64_t longestNs = 10 * nsPerSecond;
     LockScope block(all.lock);
     for (UnsentReply *reply : all.replies)
         if (reply->client == client && reply->silentNs() >= longestNs)
             reply->end("the client has stopped reading, and has no room for other replies");
+        else if (reply->isHardlyRead)
+            reply->end("the client has read less than 60 KB in a minute, and there is no room for other replies");
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)

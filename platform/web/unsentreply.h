@@ -22,10 +22,10 @@ public:
     void add(std::vector<ReplyPart> &&more); ///< all of them, or none if there is no memory
     bool isEmpty() const { return parts.empty(); }
     bool isNextOnDisk() const { return !parts.empty() && parts.front().isOnDisk(); }
-    bool findRoom() { return ReplyPart::findRoom(parts); } ///< see there
-    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or if too many threads
-    /// wait for the disk. Throws if the connection has ended.
-    bool send(unsigned ms);
+    bool findRoom(RunPlace &place) { return ReplyPart::findRoom(parts, place); } ///< see there
+    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or if the rest is on
+    /// the disk and `fromDisk` is not set. Throws if the connection has ended.
+    bool send(unsigned ms, bool fromDisk);
     /// Sends some bytes. It waits for the disk, so only the thread that sends the rests of replies may call it.
     bool sendSome();
     uint64_t silentNs() const; // how long the client has taken nothing
@@ -36,23 +36,21 @@ public:
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
 
 private:
-    enum class Wait
-    {
-        none, // everything was sent
-        forClient,
-        forDisk
-    };
-    Wait sendParts(uint64_t most, bool waitsForDisk);
+    bool sendParts(uint64_t most, bool fromDisk);
     void look(uint64_t now);
     void end(const char *reason);
 
-    friend void endSilentReplies(uint64_t client);
+    friend void endIdleReplies(uint64_t client);
 
     const Linked<ISocket> socket;
     const uint64_t client; // as keyOfClient
     const uint64_t since;  // as nsTick
     std::atomic<uint64_t> taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
+    // These are about the last full minute.
+    uint64_t minuteBegan = since;
+    int64_t readBefore = 0;
+    bool isHardlyRead = false;
 
     std::atomic<bool> hasEnded{false}; // because of the client
 

@@ -51,14 +51,14 @@ TEST_F(DiskTexts, StayAsTheyWereWhenOthersEnd)
         const std::string piece(1 + random() % 10000, char('a' + random() % 26));
         ASSERT_TRUE(text->append(piece.size(), piece.data()));
         if (random() % 3 == 0) {
-            text->takeLast(piece.size(), found);
+            EXPECT_TRUE(text->takeLast(piece.size(), found));
             EXPECT_TRUE(piece == found.text());
         } else {
             expected += piece;
         }
         const size_t from = random() % (expected.size() + 1), length = random() % (expected.size() - from + 1);
         found.clear();
-        text->read(from, length, found);
+        EXPECT_TRUE(text->read(from, length, found));
         EXPECT_TRUE(expected.substr(from, length) == found.text());
     }
 }
