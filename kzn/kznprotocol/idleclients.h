@@ -48,6 +48,7 @@ private:
 
     using List = std::list<std::unique_ptr<ClientSession>>;
     uint64_t since = 0; // ns tick
+    int unread = 0;     // bytes of its last reply that the client had not received at the last look; for nextRequest
     List::iterator place;
 };
 

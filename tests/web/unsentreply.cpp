@@ -45,7 +45,7 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
         sleepMs(101);
         UnsentReply::lookAtClients(600'000'000);
     }
-    EXPECT_NO_THROW(reply.send(0)); // it throws if the reply was dropped
+    EXPECT_NO_THROW(reply.send(0, true)); // it throws if the reply was dropped
 }
 
 } // namespace
