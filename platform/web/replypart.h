@@ -38,8 +38,8 @@ private:
     std::atomic<bool> hasLeft{false};
 };
 
-/// Ends unsent replies that keep others out, because there is no room for another reply of this client: its own if it
-/// has stopped reading, and all that were hardly read for a minute.
+/// Ends unsent replies, because there is no room for another one of this client: its own, if it has stopped reading,
+/// and those that anybody has hardly read for a minute.
 void endIdleReplies(uint64_t client);
 
 /// A part of a reply that will not change any more.

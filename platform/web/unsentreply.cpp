@@ -92,20 +92,27 @@ bool UnsentReply::sendSome()
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------
 
+/// Returns how many bytes the system has, and the client does not.
+int UnsentReply::countQueued() const
+{
+    int bytes = 0;
+    return ioctl(socket->queryHandle(), SIOCOUTQ, &bytes) == 0 ? bytes : -1;
+}
+
 /// Checks whether the client has taken data. The system may accept data for a client that reads nothing, and a client
 /// may be reading data that the system accepted long ago.
-void UnsentReply::look(uint64_t now)
+void UnsentReply::look(uint64_t now, uint64_t periodNs)
 {
     constexpr int leastProgress = 4096; // bytes that count as a sign of life, however many checks they take
-    int present = 0;
-    if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
+    const int present = countQueued();
+    if (present < 0)
         return;
-    if (constexpr uint64_t minuteNs = 60 * nsPerSecond; now - minuteBegan >= minuteNs) {
-        constexpr int64_t leastInMinute = 60'000;
+    if (const uint64_t ns = now - periodBegan; ns >= periodNs) {
+        constexpr uint64_t nsPerByte = 1'000'000;
         const int64_t read = int64_t(taken) - present;
-        isHardlyRead = read - readBefore < leastInMinute;
+        isHardlyRead = present && read - readBefore < int64_t(ns / nsPerByte);
         readBefore = read;
-        minuteBegan = now;
+        periodBegan = now;
     }
     if (!present || present + leastProgress <= queued) // it may also be the node that is late
         lastTaken.store(now, std::memory_order_relaxed);
@@ -134,7 +141,7 @@ void endIdleReplies(uint64_t client)
         if (reply->client == client && reply->silentNs() >= longestNs)
             reply->end("the client has stopped reading, and has no room for other replies");
         else if (reply->isHardlyRead)
-            reply->end("the client has read less than 60 KB in a minute, and there is no room for other replies");
+            reply->end("the client reads less than 1 KB in a second, and there is no room for other replies");
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
@@ -146,7 +153,7 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
         return;
     all.latestLook = now;
     for (UnsentReply *reply : all.replies) {
-        reply->look(now);
+        reply->look(now, longestSilenceNs / 5);
         if (reply->silentNs() >= longestSilenceNs)
             reply->end("the client has stopped reading");
         else if (leastPerSecond && (now - reply->since) / nsPerSecond > reply->taken / leastPerSecond)

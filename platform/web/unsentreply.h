@@ -32,12 +32,14 @@ public:
 
     /// Call this several times a second while there are unsent replies. It ends the connections of clients that have
     /// taken nothing for `longestSilenceNs`, or that take less than `leastPerSecond` bytes per second. Data counts as
-    /// taken when the client's side has confirmed it, not when the system has buffered it.
+    /// taken when the client's side has confirmed it, not when the system has buffered it. Clients that have taken
+    /// almost nothing for a fifth of the longest silence keep their replies until others need the room.
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
 
 private:
     bool sendParts(uint64_t most, bool fromDisk);
-    void look(uint64_t now);
+    void look(uint64_t now, uint64_t periodNs);
+    int countQueued() const;
     void end(const char *reason);
 
     friend void endIdleReplies(uint64_t client);
@@ -47,9 +49,9 @@ private:
     const uint64_t since;  // as nsTick
     std::atomic<uint64_t> taken{0}, lastTaken;
     int queued = 0; // how much was in the system's buffer at the last check
-    // These are about the last full minute.
-    uint64_t minuteBegan = since;
-    int64_t readBefore = 0;
+    // For the period that has begun, and for the one before it.
+    uint64_t periodBegan = since;
+    int64_t readBefore = -int64_t(countQueued());
     bool isHardlyRead = false;
 
     std::atomic<bool> hasEnded{false}; // because of the client
