@@ -105,10 +105,11 @@ bool DiskText::reserve(uint64_t bytes)
         logWhyNot(
             makeErrorf(ENOSPC, "The disk has only %llu MB for them in %s", all / bytesPerMb, space.directory.c_str()));
     else if (all)
-        logWhyNot(makeErrorf(ENOSPC,
-                             "They may take %llu MB there, which is 8 times totalMemoryLimit, and one client may take "
-                             "no more than it leaves to others",
-                             all / bytesPerMb));
+        logWhyNot(
+            makeErrorf(ENOSPC,
+                       "They may take %llu MB there. To allow more, increase totalMemoryLimit. One client may take "
+                       "no more than it leaves to others",
+                       all / bytesPerMb));
     return false;
 }
 
