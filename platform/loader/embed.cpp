@@ -1,12 +1,11 @@
 #include "platform/loader/embed.h"
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
-#include "platform/core/process.h"
 #include "platform/core/text.h"
 #include "platform/io/file.h"
+#include "platform/loader/dllentry.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
-#include "platform/loader/resources.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
@@ -81,8 +80,7 @@ public:
     }
     std::string getText() const
     {
-        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" +
-               inQuotes(std::string(libraryInterface) + queryBuildVersion()) +
+        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" + inQuotes(ownInterface()) +
                ")\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents + "    .popsection\n)resources\");\n" +
                labels + "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
