@@ -93,7 +93,6 @@ bool SafeSocket::hasInput()
 bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *http, bool &continuationNeeded,
                               bool &isStatus, unsigned maxBlockSize)
 {
-    place.takeBack();
     {
         LockScope block(crit);
         flush();
@@ -103,6 +102,7 @@ bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *h
         for (OwnCount *count : {&sentBytes, &writes, &writeNs})
             *count = 0;
     }
+    place.takeBack();
     text.clear();
     if (!body.hasBegun) {
         body.text.clear();
