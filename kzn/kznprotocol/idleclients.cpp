@@ -4,16 +4,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <linux/sockios.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
-#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <tuple>
 #include <unistd.h>
 #include <unordered_map>
-#include <utility>
 
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX / 2; // can be added to a time
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
@@ -66,15 +63,6 @@ static bool dropInput(const ISocket &socket)
     return recv(socket.queryHandle(), nullptr, mostAtOnce, MSG_TRUNC | MSG_DONTWAIT) > 0;
 }
 
-/// Returns how much of its last reply the client has not received. The system takes a reply long before the client
-/// does.
-static int countUnread(const ISocket &socket)
-{
-    int unread = 0;
-    ioctl(socket.queryHandle(), SIOCOUTQ, &unread);
-    return unread;
-}
-
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
     : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
       wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
@@ -122,7 +110,6 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         const ClientSession::Wait wait = added.queryWait();
         List &list = lists[wait];
         added.since = nsTick();
-        added.unread = wait == ClientSession::nextRequest ? countUnread(*added.socket) : 0;
         endsSooner = list.empty() && added.since + (isHeldUp(wait) ? lookEveryMs * nsPerMs : limitNs[wait]) < wakesAt;
         if (wait == ClientSession::turn)
             added.unfinished.joinQueue(); // in the order of the list
@@ -204,11 +191,13 @@ void IdleClients::endExpired(Sessions &ready)
             if (lists[wait].empty())
                 break;
             ClientSession &first = *lists[wait].front();
-            const bool isLate = nsTick() - first.since >= limitNs[wait];
+            const uint64_t waited = nsTick() - first.since;
+            const bool isLate = waited >= limitNs[wait];
             if (!isLate && !(isHeldUp(wait) && first.unfinished.mayGoOn()))
                 break;
-            if (const int before = first.unread; before && (first.unread = countUnread(*first.socket)) < before) {
-                first.since = nsTick(); // its time for the next request begins when it has the reply
+            if (wait == ClientSession::nextRequest && limitNs[wait] && waited < first.readingNs) {
+                first.readingNs -= waited;
+                first.since += waited;
                 lists[wait].splice(lists[wait].end(), lists[wait], first.place);
                 continue;
             }

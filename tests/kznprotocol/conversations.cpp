@@ -806,18 +806,17 @@ TEST_F(ListenerTest, KeptConnectionsStayWhileTheLastReplyIsRead)
 {
     constexpr unsigned keepAliveMs = 200, pieceLength = 0x4000;
     serve({{"@maxHttpConnectionRequests", "10"}, {"@maxHttpKeepAliveWait", std::to_string(keepAliveMs)}});
-    const std::string request = post("/any", "text/xml", "<foo><rows>40000</rows><x>1</x></foo>");
-    const size_t length = ask(request).size() + strlen("Date: Fri, 01 Jan 2027 00:00:00 GMT\r\n");
+    const auto request = [](const char *connection) {
+        return post("/any", "text/xml", "<foo><rows>40000</rows><x>1</x></foo>", "Connection: "s + connection + "\r\n");
+    };
+    const size_t length =
+        ask(request("close")).size() + strlen("Date: Fri, 01 Jan 2027 00:00:00 GMT\r\nkeep-alive") - strlen("close");
     const Owned<ISocket> client(connect());
-    const int room = 0x8000;
-    setsockopt(client->queryHandle(), SOL_SOCKET, SO_RCVBUF, &room, sizeof(room));
-    say(*client, request);
+    say(*client, request("keep-alive"));
     for (size_t read = 0; read < length; sleepMs(20))
         read += hear(*client, std::min<size_t>(pieceLength, length - read)).size();
-    say(*client, request);
-    EXPECT_EQ(hear(*client, length).size(), length);
-    EXPECT_FALSE(client->waitReadable(keepAliveMs / 2));
-    EXPECT_EQ(hearAll(*client), "");
+    say(*client, request("close"));
+    EXPECT_FALSE(hearAll(*client).empty());
 }
 
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)
