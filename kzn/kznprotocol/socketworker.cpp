@@ -138,7 +138,7 @@ void QuirnSocketWorker::lookForClient(unsigned ms, bool arePlacesMissing)
     if (!watched->checkConnection())
         watched->setAbandoned(true);
     try {
-        watched->sendRest(0, true);
+        watched->sendRest(0);
     } catch (ISocketException *e) {
         e->Release(); // the run will notice it
     }
@@ -247,7 +247,7 @@ bool QuirnSocketWorker::hasTakenReply(SafeSocket &client)
 {
     try {
         do {
-            if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs, !listener.isServing()))
+            if (client.sendRest(listener.hasWaitingClients() ? readsOnMs : stayMs))
                 return true;
         } while (!listener.isServing()); // no other thread will send it
         return false;

@@ -6,8 +6,9 @@
 #include <atomic>
 #include <functional>
 
-/// The place of a run among the requests that run at a time. A run leaves it before it writes to the disk, so others
-/// can run meanwhile, and short requests never wait for the disk.
+/// The place of a run among the requests that run at a time. A run leaves it before its reply goes to the disk, until
+/// its thread has no more to do with the reply. So others can run meanwhile, and short requests never wait for the
+/// disk.
 class RunPlace
 {
 public:
@@ -27,7 +28,7 @@ public:
         hasLeft = isAllowed;
         return isAllowed;
     }
-    void takeBack() ///< call it when the run has ended
+    void takeBack() ///< call it when another thread sends the rest of the reply, or nothing is left
     {
         if (hasLeft.exchange(false))
             lend(false);

@@ -352,10 +352,11 @@ void SafeSocket::keep(std::vector<ReplyPart> &&parts)
     unsent->add(std::move(parts));
 }
 
-bool SafeSocket::sendUnsent(unsigned ms, bool fromDisk)
+/// Returns false if the client takes nothing for `ms` and there is data left.
+bool SafeSocket::sendUnsent(unsigned ms)
 {
     try {
-        if (!unsent->send(ms, fromDisk))
+        if (!unsent->send(ms))
             return false;
     } catch (...) {
         broken = true;
@@ -374,14 +375,14 @@ void SafeSocket::endUnsent()
 /// Sends what there is. For a server, the rest waits.
 void SafeSocket::sendKept()
 {
-    if (!sendUnsent(0, false) && !isServer)
+    if (!sendUnsent(0) && !isServer)
         sendAll();
 }
 
 void SafeSocket::sendAll()
 {
     constexpr uint64_t longestSilenceNs = 300 * 1000000000ull;
-    while (!sendUnsent(lookEveryMs, true)) {
+    while (!sendUnsent(lookEveryMs)) {
         input->waitingSince = nsTick() - unsent->silentNs();
         if (unsent->silentNs() < longestSilenceNs)
             continue;
@@ -398,18 +399,18 @@ void SafeSocket::waitForRoom()
         return;
     noteWaiting(true);
     const AtEnd end([this] { noteWaiting(false); });
-    while (!sendUnsent(lookEveryMs, true) && !unsent->findRoom(place)) {
+    while (!sendUnsent(lookEveryMs) && !unsent->findRoom(place)) {
     }
 }
 
-bool SafeSocket::sendRest(unsigned ms, bool fromDisk)
+bool SafeSocket::sendRest(unsigned ms)
 {
     if (!isBehind)
         return true;
     if (!crit.tryEnter())
         return false; // another thread is sending
     const AtEnd leave([this]() UNCHECKED_LOCKS { crit.leave(); });
-    return !unsent || sendUnsent(ms, fromDisk);
+    return !unsent || sendUnsent(ms);
 }
 
 std::unique_ptr<UnsentReply> SafeSocket::takeUnsent(UnfinishedRequest &next)

@@ -97,9 +97,8 @@ public:
         isServer = true;
         noteWaiting = std::move(note);
     }
-    /// Returns false if the client takes nothing for `ms` and there is data left, or if the rest is on the disk and
-    /// `fromDisk` is not set.
-    bool sendRest(unsigned ms, bool fromDisk) UNCHECKED_LOCKS;
+    /// Returns false if the client takes nothing for `ms` and there is data left.
+    bool sendRest(unsigned ms) UNCHECKED_LOCKS;
     /// Returns null if everything was sent. Otherwise `next` gets the data that has already arrived after the current
     /// request, for goOnWith.
     std::unique_ptr<UnsentReply> takeUnsent(UnfinishedRequest &next);
@@ -142,7 +141,7 @@ private:
     void send(size_t length, const void *data);
     template <class F> void countSending(uint64_t length, F action) NEEDS_LOCK(crit);
     void keep(std::vector<ReplyPart> &&parts) NEEDS_LOCK(crit);
-    bool sendUnsent(unsigned ms, bool fromDisk) NEEDS_LOCK(crit);
+    bool sendUnsent(unsigned ms) NEEDS_LOCK(crit);
     void endUnsent() NEEDS_LOCK(crit);
     void sendKept() NEEDS_LOCK(crit);
     void sendAll() NEEDS_LOCK(crit);

@@ -49,13 +49,13 @@ uint64_t UnsentReply::silentNs() const
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
 /// Returns true if everything was sent.
-bool UnsentReply::sendParts(uint64_t most, bool fromDisk)
+bool UnsentReply::sendParts(uint64_t most)
 {
     constexpr size32_t mostAtOnce = 0x10000;
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
     StringBuffer copy;
-    while (!parts.empty() && most && (fromDisk || !isNextOnDisk())) {
+    while (!parts.empty() && most) {
         ReplyPart &first = parts.front();
         const size32_t wanted = std::min(first.length(), mostAtOnce);
         const size32_t sent = socket->writeSome(wanted, first.read(wanted, copy));
@@ -73,11 +73,11 @@ bool UnsentReply::sendParts(uint64_t most, bool fromDisk)
     return parts.empty();
 }
 
-bool UnsentReply::send(unsigned ms, bool fromDisk)
+bool UnsentReply::send(unsigned ms)
 {
-    while (!sendParts(UINT64_MAX, fromDisk)) {
+    while (!sendParts(UINT64_MAX)) {
         pollfd entry{socket->queryHandle(), POLLOUT, 0};
-        if (!ms || (isNextOnDisk() && !fromDisk) || poll(&entry, 1, int(ms)) == 0)
+        if (!ms || poll(&entry, 1, int(ms)) == 0)
             return false;
     }
     return true;
@@ -87,7 +87,7 @@ bool UnsentReply::sendSome()
 {
     // Other clients have their turn, too, and soon if the disk is slow.
     const uint64_t mostAtOnce = isNextOnDisk() ? 0x10000 : 0x80000;
-    return sendParts(mostAtOnce, true);
+    return sendParts(mostAtOnce);
 }
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------

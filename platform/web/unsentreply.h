@@ -23,9 +23,9 @@ public:
     bool isEmpty() const { return parts.empty(); }
     bool isNextOnDisk() const { return !parts.empty() && parts.front().isOnDisk(); }
     bool findRoom(RunPlace &place) { return ReplyPart::findRoom(parts, place); } ///< see there
-    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`, or if the rest is on
-    /// the disk and `fromDisk` is not set. Throws if the connection has ended.
-    bool send(unsigned ms, bool fromDisk);
+    /// Returns true if everything was sent. Returns false if the client takes nothing for `ms`. Throws if the
+    /// connection has ended.
+    bool send(unsigned ms);
     /// Sends some bytes. It waits for the disk, so only the thread that sends the rests of replies may call it.
     bool sendSome();
     uint64_t silentNs() const; // how long the client has taken nothing
@@ -37,7 +37,7 @@ public:
     static void lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond = 0);
 
 private:
-    bool sendParts(uint64_t most, bool fromDisk);
+    bool sendParts(uint64_t most);
     void look(uint64_t now, uint64_t periodNs);
     int countQueued() const;
     void end(const char *reason);

@@ -46,7 +46,7 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
         sleepMs(101);
         UnsentReply::lookAtClients(600'000'000);
     }
-    EXPECT_NO_THROW(reply.send(0, true)); // it throws if the reply was dropped
+    EXPECT_NO_THROW(reply.send(0)); // it throws if the reply was dropped
 }
 
 /// While there is room, they stay with everybody.
@@ -67,12 +67,12 @@ TEST(UnsentReplies, GiveWayToOthersIfTheyAreHardlyRead)
         sleepMs(101);
         UnsentReply::lookAtClients(1'000'000'000);
         for (UnsentReply &reply : replies)
-            EXPECT_NO_THROW(reply.send(0, true));
+            EXPECT_NO_THROW(reply.send(0));
     }
     constexpr uint64_t other = 1;
     endIdleReplies(other);
-    EXPECT_NO_THROW(replies[0].send(0, true));
-    EXPECT_ANY_THROW(replies[1].send(0, true));
+    EXPECT_NO_THROW(replies[0].send(0));
+    EXPECT_ANY_THROW(replies[1].send(0));
 }
 
 } // namespace
