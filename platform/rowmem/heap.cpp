@@ -3,6 +3,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/keptfailure.h"
 #include "platform/core/text.h"
+#include "platform/core/threadend.h"
 #include "platform/observe/log.h"
 #include "platform/threads/thread.h"
 
@@ -171,29 +172,22 @@ static ThreadNumbers &threadNumbers()
     return *numbers;
 }
 
-/// Returns null if the thread is about to end.
-static Hands *needMyHands()
+static void endMyHands()
 {
-    struct Owner // empties the hands even of threads that run no termination hooks
-    {
-        ~Owner()
-        {
-            emptyMyHands();
-            ended = true;
-            if (Hands *mine = std::exchange(myHands, nullptr)) {
-                threadNumbers().give(mine->thread);
-                delete mine;
-            }
-        }
-        bool ended = false;
-    };
-    static thread_local Owner owner;
-    if (!myHands && !owner.ended) {
+    emptyMyHands(); // even of threads that run no termination hooks
+    const std::unique_ptr<Hands> mine(std::exchange(myHands, nullptr));
+    threadNumbers().give(mine->thread);
+}
+
+static Hands &needMyHands()
+{
+    if (!myHands) {
         auto made = std::make_unique<Hands>();
         made->thread = threadNumbers().take();
         myHands = made.release();
+        callAtThreadEnd<endMyHands>();
     }
-    return myHands;
+    return *myHands;
 }
 
 static void emptyHandsAtEndOfJob(Hands &mine)
@@ -223,13 +217,11 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     scans.fetch_add(1, std::memory_order_relaxed);
     ++pagesBegun;
     run.checkTime();
-    Hands *mine = needMyHands();
-    if (!mine)
-        return takeShared(owner);
-    emptyHandsAtEndOfJob(*mine);
-    Hand &into = mine->hands[hand];
+    Hands &mine = needMyHands();
+    emptyHandsAtEndOfJob(mine);
+    Hand &into = mine.hands[hand];
     into.leave();
-    mine->freed.giveBack(); // they may be of this heap
+    mine.freed.giveBack(); // they may be of this heap
     bool found = false;
     if (pages.load(std::memory_order_relaxed)) { // otherwise this is the heap's first page
         LockScope block(lock);
@@ -242,7 +234,7 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
         into.leave(); // taking pages may have released and allocated rows, which filled this hand again
         into = {this, page, page->start, 0, 0};
     }
-    mine->used |= uint64_t(1) << hand;
+    mine.used |= uint64_t(1) << hand;
     return into.take();
 }
 
@@ -676,20 +668,11 @@ namespace {
 /// The heap of the last run that ended on this thread. The next run on this thread gets it without a lock, and finds it
 /// in the cache of its core.
 constinit thread_local RunHeap *spareRun = nullptr;
-/// Rows may still be released while the thread's objects are destroyed. This variable has no destructor, so it stays
-/// valid.
-constinit thread_local bool hasThreadEnded = false;
-struct ThreadEnd
+void giveSpareRun()
 {
-    void watch() {} // the first call on a thread creates the object
-    ~ThreadEnd()
-    {
-        hasThreadEnded = true;
-        if (RunHeap *run = std::exchange(spareRun, nullptr))
-            idleRuns().put(run);
-    }
-};
-thread_local ThreadEnd threadEnd;
+    if (RunHeap *run = std::exchange(spareRun, nullptr))
+        idleRuns().put(run);
+}
 } // namespace
 
 IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
@@ -739,12 +722,9 @@ void RunHeap::drop()
 {
     if (holds.fetch_sub(1, std::memory_order_acq_rel) != 1)
         return;
-    if (spareRun || hasThreadEnded) {
-        idleRuns().put(this);
-        return;
-    }
-    threadEnd.watch();
+    giveSpareRun();
     spareRun = this;
+    callAtThreadEnd<giveSpareRun>();
 }
 
 void RunHeap::setLimit(memsize_t bytes)
