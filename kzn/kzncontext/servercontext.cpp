@@ -197,6 +197,13 @@ bool CQuirnServerContext::endForOtherVersion()
     return isVersionGone;
 }
 
+/// Another request can run in the place of one that waits.
+void CQuirnServerContext::noteWaiting(bool isWaiting)
+{
+    if (isWaiting ? !threadsWaiting++ : !--threadsWaiting)
+        noteHeld(isWaiting);
+}
+
 void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
@@ -399,6 +406,10 @@ void CQuirnServerContext::checkLimits()
         throwError(errorNoReply, "No running agent has this version of the query");
     if (outerRun)
         outerRun->checkAbort();
+    if (const auto *rows = usedRowManager.load(std::memory_order_acquire); rows && rows->mustGiveWay()) {
+        gaveWay = true;
+        throwError(MSGAUD_operator, errorOutOfMemory, "Requests that came earlier need the row memory");
+    }
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;
@@ -575,8 +586,8 @@ void CQuirnServerContext::done(bool failed)
         recordException(lostUpdate.get());
         failed = true;
     }
-    if (options.failOnLeaks && !failed && hasLeaks()) {
-        useRowManager().reportLeaks();
+    if (options.failOnLeaks && !failed && releaseRows()) {
+        rowManager->reportLeaks();
         Owned<IException> leak(makeError(errorInternal, "Row leaks detected"));
         recordException(leak.get());
         failed = true;
@@ -603,15 +614,14 @@ void CQuirnServerContext::deschedule(IWorkUnit &wu)
     }
 }
 
-/// Releases everything of the run that holds rows.
-bool CQuirnServerContext::hasLeaks()
+bool CQuirnServerContext::releaseRows()
 {
     releaseGraph();
     endedGraphs.clear();
     probeManager.clear();
     LockScope block(contextCrit);
     deserializedResultStore.clear();
-    return useRowManager().hasLiveRows();
+    return rowManager && rowManager->hasLiveRows();
 }
 
 namespace {

@@ -53,7 +53,13 @@ public:
     }
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
+    void allowToGiveWay(uint64_t cameAt) override { requestCameAt = cameAt; }
+    bool hasGivenWay() const override { return gaveWay; }
+    uint64_t cameAt() const override { return isOnce ? 0 : requestCameAt ? requestCameAt : startCycles; }
+    bool mayStartOver() const override { return requestCameAt != 0; }
+    void noteWaiting(bool isWaiting) override;
     void process() override;
+    bool releaseRows() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void serializeValues(MemoryBuffer &out, bool stored) override;
@@ -196,7 +202,6 @@ private:
     void holdBack(uint64_t minNs);
     void warnOfSlowRun(unsigned elapsedMs);
     void checkClient(unsigned now);
-    bool hasLeaks();
     void deschedule(IWorkUnit &wu);
     void setWuStats(IWorkUnit &wu, bool failed);
     void recordException(IException *e);
@@ -237,6 +242,9 @@ private:
     Mutex versionLock;                     // held while hasOtherVersion is called
     std::function<bool()> hasOtherVersion; // null: it has to be this version
     std::atomic<bool> isVersionGone{false};
+    uint64_t requestCameAt = 0; // 0: the run cannot start over
+    std::atomic<bool> gaveWay{false};
+    std::atomic<unsigned> threadsWaiting{0}; // for row memory
 
     std::atomic<unsigned> warnLimit{0};                             // ms since the start; 0: no limit
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start

@@ -41,7 +41,7 @@ StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
 }
 
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
-    : ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
+    : cameAt(cycleCount()), ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
 {
     logctx.setBlind(blindLogging);
     unknownQueryStats.noteActive();
@@ -94,6 +94,10 @@ bool QuirnProtocolMsgContext::beginAnew(const IException &failure, unsigned runs
         logOpenly(logctx, "The request starts over with the version of %s that all nodes have", queryName.text());
         givenUp = std::move(query);
         query = std::move(otherVersion);
+        return true;
+    }
+    if (dynamic_cast<const IGaveWay *>(&failure)) {
+        logOpenly(logctx, "The request starts over, because requests that came earlier needed its row memory");
         return true;
     }
     constexpr unsigned oftenEnough = 20; // for all files that a query may read

@@ -8,6 +8,8 @@
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
+#include "platform/core/caught.h"
+#include "platform/core/errorof.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 
@@ -186,15 +188,21 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
+    if (!(flags & ProtocolFlag_Native) && !context.queryQueryFactory()->changesAnything())
+        run->allowToGiveWay(context.cameAt + idx);
     bool isCounted = false;
     try {
         run->process();
         if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
+        if (run->hasGivenWay())
+            throwError(errorOutOfMemory, "Requests that came earlier need the row memory");
         statsWuid.append(run->queryStatsWuid());
         figures += figuresOf(*run);
         isCounted = true;
         if (!(flags & ProtocolFlag_Native)) {
+            if (flags & ProtocolFlag_Member) // which may have to wait for others
+                run->releaseRows();
             appendSections(context, *msg, *response, target, figures, statsWuid);
             response->finalize(idx);
         }
@@ -202,6 +210,11 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
+        if (run->hasGivenWay()) {
+            dropCaught();
+            throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorOutOfMemory,
+                                        "Requests that came earlier need the row memory");
+        }
         context.rethrowWithCause();
     }
     run->done(false);

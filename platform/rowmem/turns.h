@@ -1,0 +1,59 @@
+#pragma once
+
+#include "platform/threads/lock.h"
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace quirnmem {
+
+class ITimeLimiter;
+class RunHeap;
+
+/// Decides who may take row memory while little is left.
+///
+/// All runs stand in line, except those that hold hardly anything and those that others wait for, such as the runs of
+/// agents. Runs that cannot start over come first. Among equals, the order is that of their requests.
+///
+/// 1. While more than half of the memory is in use, a run takes more only if twice as much is free as the runs before
+/// it
+///    hold. So it waits only for runs before it.
+/// 2. If nothing is left for a run, the last one in line that can start over gives way: it ends, and its request runs
+///    again. It keeps its place.
+///
+/// So the first run never waits for runs after it, unless they cannot start over, and when it ends, another is the
+/// first. Nobody waits for ever, because a run fails if nobody has ended or given way for some time.
+///
+/// Rule 1 only estimates what the others need, so that hardly any run has to start over. It ignores runs that have not
+/// asked for memory lately, because they may be waiting for their clients.
+class Turns
+{
+public:
+    /// The place of a run. Only this class changes it.
+    struct Place
+    {
+        std::atomic<bool> isTaken{false}, mustGiveWay{false};
+        std::atomic<unsigned> lastAsked{0}; // msTick
+        uint64_t cameAt = 0;                // in cycles
+        bool mayStartOver = false;
+        unsigned endsSince = 0; // msTick; 0 while nobody has asked it to give way, and it has not ended
+    };
+
+    /// Returns whether it is the run's turn to take more memory.
+    bool mayTake(RunHeap &run, const ITimeLimiter &limiter);
+    /// Call this if no memory is left. Returns false if nobody will give any back soon.
+    bool makeLastGiveWay(const RunHeap &wanting);
+    void noteEnd(RunHeap &run); // the run is about to give back its memory
+    void leave(RunHeap &run);
+    unsigned countEnds() const { return numEnds.load(std::memory_order_relaxed); }
+
+private:
+    Mutex lock;
+    std::vector<RunHeap *> line GUARDED_BY(lock);
+    std::atomic<unsigned> numEnds{0}; // of runs that were in line
+};
+Turns &turns();
+
+} // namespace quirnmem
