@@ -197,11 +197,15 @@ bool CQuirnServerContext::endForOtherVersion()
     return isVersionGone;
 }
 
-/// Another request can run in the place of one that waits.
+/// Other requests run in the place of one that waits.
 void CQuirnServerContext::noteWaiting(bool isWaiting)
 {
-    if (isWaiting ? !threadsWaiting++ : !--threadsWaiting)
-        noteHeld(isWaiting);
+    const bool hasChanged = isWaiting ? !threadsWaiting++ : !--threadsWaiting;
+    if (!hasChanged || !waitingWatcher || waitingWatcher(isWaiting) || !isWaiting)
+        return;
+    noteWaiting(false);
+    throwError(MSGAUD_operator, errorTooManyActiveQueries,
+               "Too many requests wait for row memory. The option totalMemoryLimit sets its size");
 }
 
 void CQuirnServerContext::process()
@@ -408,7 +412,8 @@ void CQuirnServerContext::checkLimits()
         outerRun->checkAbort();
     if (const auto *rows = usedRowManager.load(std::memory_order_acquire); rows && rows->mustGiveWay()) {
         gaveWay = true;
-        throwError(MSGAUD_operator, errorOutOfMemory, "Requests that came earlier need the row memory");
+        throwError(MSGAUD_operator, errorOutOfMemory,
+                   "Requests that came earlier need the row memory, so this one starts over");
     }
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)

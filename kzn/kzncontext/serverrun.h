@@ -43,6 +43,7 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<bool(bool isHeld)> watcher) override { holdingWatcher = std::move(watcher); }
+    void watchWaiting(std::function<bool(bool isWaiting)> watcher) override { waitingWatcher = std::move(watcher); }
     bool noteHeld(bool isHeld) { return !holdingWatcher || holdingWatcher(isHeld); }
     void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
     void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
@@ -232,6 +233,7 @@ private:
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
     std::function<bool(bool isHeld)> holdingWatcher;
+    std::function<bool(bool isWaiting)> waitingWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged

@@ -96,10 +96,8 @@ bool QuirnProtocolMsgContext::beginAnew(const IException &failure, unsigned runs
         query = std::move(otherVersion);
         return true;
     }
-    if (dynamic_cast<const IGaveWay *>(&failure)) {
-        logOpenly(logctx, "The request starts over, because requests that came earlier needed its row memory");
+    if (dynamic_cast<const IGaveWay *>(&failure))
         return true;
-    }
     constexpr unsigned oftenEnough = 20; // for all files that a query may read
     if (runs > std::min(faultyCopiesFound - faultyBefore, oftenEnough) || query->object->changesAnything() ||
         !mayPass(failure))

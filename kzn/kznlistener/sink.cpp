@@ -38,8 +38,11 @@ public:
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
     unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Lends at most as many places as the pool has, so that clients cannot take all threads.
-    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
+    /// Lends a limited number of places, so that clients cannot take all threads.
+    unsigned getLentPlaces() const override
+    {
+        return std::min<unsigned>(threadsHeld, poolSize) + std::min<unsigned>(threadsWaiting, mostWaiting());
+    }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -75,6 +78,8 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
+    unsigned mostWaiting() const { return 2 * poolSize; }
+    bool noteWaiting(bool isWaiting) { return (isWaiting ? ++threadsWaiting : --threadsWaiting) <= mostWaiting(); }
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
 
@@ -89,6 +94,7 @@ private:
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
+    std::atomic<unsigned> threadsWaiting{0}; // for row memory that other runs have
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -174,6 +180,11 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
     writer->outputString(summary.length(), summary.text(), "SummaryStats");
 }
 
+[[noreturn]] void throwGaveWay()
+{
+    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorOutOfMemory, "Requests that came earlier need the row memory");
+}
+
 void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
                                       IZorvProtocolResponse *response, unsigned flags, PTreeReaderOptions xmlReadFlags,
                                       const char *target, unsigned idx, QueryRunFigures &figures,
@@ -186,6 +197,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
+    run->watchWaiting([this](bool isWaiting) { return noteWaiting(isWaiting); });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     if (!(flags & ProtocolFlag_Native) && !context.queryQueryFactory()->changesAnything())
@@ -196,7 +208,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
         if (run->hasGivenWay())
-            throwError(errorOutOfMemory, "Requests that came earlier need the row memory");
+            throwGaveWay();
         statsWuid.append(run->queryStatsWuid());
         figures += figuresOf(*run);
         isCounted = true;
@@ -212,8 +224,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         run->done(true);
         if (run->hasGivenWay()) {
             dropCaught();
-            throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorOutOfMemory,
-                                        "Requests that came earlier need the row memory");
+            throwGaveWay();
         }
         context.rethrowWithCause();
     }
