@@ -78,7 +78,7 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
-    unsigned mostWaiting() const { return 2 * poolSize; }
+    unsigned mostWaiting() const { return 4 * poolSize; }
     bool noteWaiting(bool isWaiting) { return (isWaiting ? ++threadsWaiting : --threadsWaiting) <= mostWaiting(); }
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
