@@ -35,12 +35,17 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
             place.mayStartOver = limiter.mayStartOver();
             place.mustGiveWay = false;
             place.endsSince = 0;
+            place.mostHeld = 0;
             line.insert(std::upper_bound(line.begin(), line.end(), &run, comesBefore), &run);
             place.isTaken = true;
         }
     }
     const unsigned now = msTick();
-    place.lastAsked.store(now, std::memory_order_relaxed);
+    const size_t held = run.numHeld();
+    if (held >= place.mostHeld.load(std::memory_order_relaxed)) {
+        place.mostHeld.store(held, std::memory_order_relaxed);
+        place.lastWanted.store(now, std::memory_order_relaxed);
+    }
     if (!pageSource().isShort())
         return true;
     size_t before = 0;
@@ -48,15 +53,18 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
     for (const RunHeap *other : line) {
         if (other == &run)
             break;
-        if (now - other->place.lastAsked.load(std::memory_order_relaxed) <= latelyMs)
+        if (now - other->place.lastWanted.load(std::memory_order_relaxed) <= latelyMs)
             before += other->numHeld();
     }
-    return pageSource().numFree() >= 2 * before;
+    if (pageSource().numFree() >= 2 * before)
+        return true;
+    place.lastWanted.store(now, std::memory_order_relaxed);
+    return false;
 }
 
 bool Turns::makeLastGiveWay(const RunHeap &wanting)
 {
-    constexpr unsigned soonMs = 200;
+    constexpr unsigned soonMs = 500;
     const unsigned now = std::max(msTick(), 1u);
     LockScope block(lock);
     if (std::any_of(line.begin(), line.end(),

@@ -27,7 +27,7 @@ class RunHeap;
 /// first. Nobody waits for ever, because a run fails if nobody has ended or given way for some time.
 ///
 /// Rule 1 only estimates what the others need, so that hardly any run has to start over. It ignores runs that have not
-/// asked for memory lately, because they may be waiting for their clients.
+/// wanted more lately, because they may need no more, or be waiting for their clients.
 class Turns
 {
 public:
@@ -35,8 +35,9 @@ public:
     struct Place
     {
         std::atomic<bool> isTaken{false}, mustGiveWay{false};
-        std::atomic<unsigned> lastAsked{0}; // msTick
-        uint64_t cameAt = 0;                // in cycles
+        std::atomic<unsigned> lastWanted{0}; // msTick, when it last wanted more than it ever had
+        std::atomic<size_t> mostHeld{0};     // pages
+        uint64_t cameAt = 0;                 // in cycles
         bool mayStartOver = false;
         unsigned endsSince = 0; // msTick; 0 while nobody has asked it to give way, and it has not ended
     };
