@@ -197,6 +197,13 @@ bool CQuirnServerContext::endForOtherVersion()
     return isVersionGone;
 }
 
+/// Returns false once a native client has some of its reply.
+bool CQuirnServerContext::mayStartOver() const
+{
+    const SafeSocket *client = queryNativeClient();
+    return requestCameAt && !(client && client->bytesOut());
+}
+
 /// Other requests run in the place of one that waits.
 void CQuirnServerContext::noteWaiting(bool isWaiting)
 {
@@ -230,7 +237,8 @@ void CQuirnServerContext::process()
         try {
             perform(*query);
         } catch (IException *e) {
-            finishFailedRun(e);
+            if (!gaveWay)
+                finishFailedRun(e);
             throw;
         } catch (...) {
             Owned<IException> unknown(
@@ -410,7 +418,8 @@ void CQuirnServerContext::checkLimits()
         throwError(errorNoReply, "No running agent has this version of the query");
     if (outerRun)
         outerRun->checkAbort();
-    if (const auto *rows = usedRowManager.load(std::memory_order_acquire); rows && rows->mustGiveWay()) {
+    if (const auto *rows = usedRowManager.load(std::memory_order_acquire);
+        rows && rows->mustGiveWay() && mayStartOver()) {
         gaveWay = true;
         throwError(MSGAUD_operator, errorOutOfMemory,
                    "Requests that came earlier need the row memory, so this one starts over");
@@ -562,11 +571,16 @@ void CQuirnServerContext::checkClientsRows(IOutputMetaData &format, bool isGroup
         protocol->checkRows(StoredRowsText(format, isGrouped, rows));
 }
 
+SafeSocket *CQuirnServerContext::queryNativeClient() const
+{
+    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+    return native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
+}
+
 IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                                     const char *id)
 {
-    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
-    SafeSocket *client = native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
+    SafeSocket *client = queryNativeClient();
     if (!client)
         throwInternalError();
     return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id, [=, this](std::string_view rows) {

@@ -20,6 +20,7 @@
 class CQuirnServerDebugContext;
 class IZorvNativeProtocolResponse;
 class IZorvProtocolResultsWriter;
+class SafeSocket;
 
 class CQuirnServerContext : public CQuirnContextBase,
                             public IQuirnServerContext,
@@ -57,7 +58,7 @@ public:
     void allowToGiveWay(uint64_t cameAt) override { requestCameAt = cameAt; }
     bool hasGivenWay() const override { return gaveWay; }
     uint64_t cameAt() const override { return isOnce ? 0 : requestCameAt ? requestCameAt : startCycles; }
-    bool mayStartOver() const override { return requestCameAt != 0; }
+    bool mayStartOver() const override;
     void noteWaiting(bool isWaiting) override;
     void process() override;
     bool releaseRows() override;
@@ -184,6 +185,8 @@ private:
         LogResetOK,
         LogResetInit // not decided yet
     };
+
+    SafeSocket *queryNativeClient() const; // null if there is none
 
     // Creation.
     void prepare();

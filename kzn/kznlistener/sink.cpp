@@ -200,7 +200,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     run->watchWaiting([this](bool isWaiting) { return noteWaiting(isWaiting); });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
-    if (!(flags & ProtocolFlag_Native) && !context.queryQueryFactory()->changesAnything())
+    if (!context.queryQueryFactory()->changesAnything())
         run->allowToGiveWay(context.cameAt + idx);
     bool isCounted = false;
     try {
@@ -222,7 +222,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
-        if (run->hasGivenWay()) {
+        if (run->hasGivenWay() && response->takeBack()) {
             dropCaught();
             throwGaveWay();
         }
