@@ -204,13 +204,11 @@ bool CQuirnServerContext::mayStartOver() const
     return requestCameAt && !(client && client->bytesOut());
 }
 
-/// Other requests run in the place of one that waits.
 void CQuirnServerContext::noteWaiting(bool isWaiting)
 {
-    const bool hasChanged = isWaiting ? !threadsWaiting++ : !--threadsWaiting;
-    if (!hasChanged || !waitingWatcher || waitingWatcher(isWaiting) || !isWaiting)
+    if (!waitingWatcher || waitingWatcher(isWaiting) || !isWaiting)
         return;
-    noteWaiting(false);
+    waitingWatcher(false);
     throwError(MSGAUD_operator, errorTooManyActiveQueries,
                "Too many requests wait for row memory. The option totalMemoryLimit sets its size");
 }

@@ -249,7 +249,6 @@ private:
     std::atomic<bool> isVersionGone{false};
     uint64_t requestCameAt = 0; // 0: the run cannot start over
     std::atomic<bool> gaveWay{false};
-    std::atomic<unsigned> threadsWaiting{0}; // for row memory
 
     std::atomic<unsigned> warnLimit{0};                             // ms since the start; 0: no limit
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start

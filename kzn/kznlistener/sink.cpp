@@ -41,7 +41,7 @@ public:
     /// Lends a limited number of places, so that clients cannot take all threads.
     unsigned getLentPlaces() const override
     {
-        return std::min<unsigned>(threadsHeld, poolSize) + std::min<unsigned>(threadsWaiting, mostWaiting());
+        return std::min<unsigned>(threadsHeld, poolSize) + std::min<unsigned>(numWaiting, mostWaiting());
     }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
@@ -79,7 +79,13 @@ public:
 
 private:
     unsigned mostWaiting() const { return 4 * poolSize; }
-    bool noteWaiting(bool isWaiting) { return (isWaiting ? ++threadsWaiting : --threadsWaiting) <= mostWaiting(); }
+    /// Returns false if too many requests wait for row memory.
+    bool noteWaiting(QuirnProtocolMsgContext &request, bool isWaiting)
+    {
+        if (isWaiting ? request.threadsWaiting++ : --request.threadsWaiting)
+            return true; // another member of the array waits, too
+        return (isWaiting ? ++numWaiting : --numWaiting) <= mostWaiting();
+    }
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
 
@@ -94,7 +100,7 @@ private:
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
-    std::atomic<unsigned> threadsWaiting{0}; // for row memory that other runs have
+    std::atomic<unsigned> numWaiting{0}; // for row memory that others have
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -197,7 +203,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
-    run->watchWaiting([this](bool isWaiting) { return noteWaiting(isWaiting); });
+    run->watchWaiting([this, &context](bool isWaiting) { return noteWaiting(context, isWaiting); });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     if (!context.queryQueryFactory()->changesAnything())

@@ -12,22 +12,24 @@ namespace quirnmem {
 class ITimeLimiter;
 class RunHeap;
 
-/// Decides who may take row memory while little is left.
+/// Decides which runs may take row memory while little is left.
 ///
-/// All runs stand in line, except those that hold hardly anything and those that others wait for, such as the runs of
-/// agents. Runs that cannot start over come first. Among equals, the order is that of their requests.
+/// Runs that need much memory stand in line. First come runs that cannot start over, then all others. Among equals, the
+/// order is that of their requests. Short runs, and runs that others wait for, such as those of agents, are not in
+/// line: they take what they need.
 ///
-/// 1. While more than half of the memory is in use, a run takes more only if twice as much is free as the runs before
-/// it
-///    hold. So it waits only for runs before it.
+/// 1. While more than half of the memory is in use, a run in line takes more only if the free memory is at least twice
+/// what the runs before it hold.
+///
 /// 2. If nothing is left for a run, the last one in line that can start over gives way: it ends, and its request runs
-///    again. It keeps its place.
+/// again. The request keeps its place.
 ///
-/// So the first run never waits for runs after it, unless they cannot start over, and when it ends, another is the
-/// first. Nobody waits for ever, because a run fails if nobody has ended or given way for some time.
+/// So a run waits only for runs before it, and the first one gets all that it needs from the others, unless they cannot
+/// start over. When it ends, another run is the first. If no run in line ends or gives way for some time, those that
+/// find no memory fail, so nobody waits for ever.
 ///
-/// Rule 1 only estimates what the others need, so that hardly any run has to start over. It ignores runs that have not
-/// wanted more lately, because they may need no more, or be waiting for their clients.
+/// Rule 1 is an estimate, so that hardly any run has to start over. It ignores runs that have not wanted more lately,
+/// because they may need no more, or be waiting for their clients.
 class Turns
 {
 public:
