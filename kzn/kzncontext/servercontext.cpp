@@ -419,7 +419,7 @@ void CQuirnServerContext::checkLimits()
     if (const auto *rows = usedRowManager.load(std::memory_order_acquire);
         rows && rows->mustGiveWay() && mayStartOver()) {
         gaveWay = true;
-        throwError(MSGAUD_operator, errorOutOfMemory,
+        throwError(MSGAUD_operator, errorTooManyActiveQueries,
                    "Requests that came earlier need the row memory, so this one starts over");
     }
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);

@@ -188,7 +188,8 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
 
 [[noreturn]] void throwGaveWay()
 {
-    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorOutOfMemory, "Requests that came earlier need the row memory");
+    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries,
+                                "Requests that came earlier need the row memory");
 }
 
 void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
@@ -216,10 +217,11 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (run->hasGivenWay())
             throwGaveWay();
         statsWuid.append(run->queryStatsWuid());
-        figures += figuresOf(*run);
+        const QueryRunFigures own = figuresOf(*run);
+        figures += own;
         isCounted = true;
         if (!(flags & ProtocolFlag_Native)) {
-            if (flags & ProtocolFlag_Member) // which may have to wait for others
+            if (own.memused && (flags & ProtocolFlag_Member)) // it may have to wait for the members before it
                 run->releaseRows();
             appendSections(context, *msg, *response, target, figures, statsWuid);
             response->finalize(idx);
