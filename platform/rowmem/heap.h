@@ -306,7 +306,7 @@ public:
     std::atomic<bool> tracePeak{false};
     PageUse rowUse = PageUse::rows;
     HeapSet common{*this};
-    Turns::Place place;
+    Turns::Place place;          // among the runs that need much memory
     RunHeap *nextIdle = nullptr; // the next one in the list of run heaps that wait for a run
 
 private:
