@@ -343,6 +343,14 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     }
 }
 
+/// Call this before another run, because the last one has changed the tree.
+void RequestRun::rebuildTree(PTreeReaderOptions readFlags)
+{
+    queryPT.clear();
+    buildTree(readFlags);
+    sanitizedText.set(queryPT.get(), logctx.isBlind());
+}
+
 void RequestRun::checkAccess(const char *kind) const
 {
     StringBuffer name(kind);
@@ -551,9 +559,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         }
         while (!runMember(*queryPT, *queryPT, index, runs, readFlags, nullptr)) {
             ++runs;
-            queryPT.clear(); // the run has changed it
-            buildTree(readFlags);
-            sanitizedText.set(queryPT.get(), logctx.isBlind());
+            rebuildTree(readFlags);
             renameTree();
         }
     });
@@ -634,10 +640,22 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
     if (client)
         client->requestRoom().fit(); // the run may have to wait for its client
     msgctx.noteQueryActive();
-    Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
-                                                                 protocolFlags, readFlags, nullptr, this));
-    connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
-                               figures, statsWuid);
+    auto hasRun = [&] {
+        Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
+                                                                     protocolFlags, readFlags, nullptr, this));
+        try {
+            connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags,
+                                       querySetName.text(), 0, figures, statsWuid);
+            return true;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (!msgctx.beginAnew(*e, UINT_MAX))
+                throw failure.detach();
+            return false;
+        }
+    };
+    while (!hasRun())
+        rebuildTree(readFlags);
 }
 
 // ---- After the run ---------------------------------------------------------------------------------------------

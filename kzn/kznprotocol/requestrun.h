@@ -75,6 +75,7 @@ private:
     void runQuery();
     void holdMemory(size_t bytes);
     void buildTree(PTreeReaderOptions readFlags);
+    void rebuildTree(PTreeReaderOptions readFlags);
     PTreeReaderOptions chooseReadFlags() const;
     void checkAccess(const char *kind) const; // "control:", "debug:" or that of queries, ""
     void checkRows(const IRequestText &rows) const override;
