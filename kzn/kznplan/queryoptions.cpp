@@ -314,20 +314,21 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
     checkingHeap = loggingFlags & checkingHeapFlag;
 }
 
-std::string findWrongOption(const IConstWorkUnit &workunit)
+std::string findWrongOption(const IConstWorkUnit &workunit, std::string &wrong)
 {
     StringArray names, values;
     workunit.getOptions(names, values);
     QueryOptions options;
     for (unsigned i = 0; i < names.ordinality(); ++i) {
         const char *value = values.item(i), *wanted = nullptr;
+        wrong = names.item(i);
         if (const MeantName name = compareOptions(names.item(i), ofWorkunit); !name.exists())
             return "There is no option " + name.describe();
         for (const Option &option : optionTable)
             if (equalNoCase(option.attribute + 1, names.item(i)))
                 wanted = readOption(options, option, value);
         if (wanted)
-            return std::string("The option ") + names.item(i) + " should be " + wanted + ", not '" + value + "'";
+            return "The option " + wrong + " should be " + wanted + ", not '" + value + "'";
     }
     return {};
 }

@@ -86,7 +86,7 @@ struct QueryOptions
 
 /// Returns whether an attribute of a request is neither an option nor part of a namespace.
 bool isNoOption(const char *attribute);
-/// Returns what is wrong with an option that the query sets, or an empty text.
-std::string findWrongOption(const IConstWorkUnit &workunit);
+/// Returns what is wrong with an option that the query sets, and its name, or an empty text.
+std::string findWrongOption(const IConstWorkUnit &workunit, std::string &wrong);
 /// Appends the section of docs/options.md about these options.
 StringBuffer &describeQueryOptions(StringBuffer &out);

@@ -184,7 +184,8 @@ TEST_F(Options, SlipsOfQueriesAreFound)
         const std::string options = std::string("<Option ") + option + "/>",
                           xml = "<WorkUnit id='test'><Options>" + options + "</Options></WorkUnit>";
         Owned<IWorkUnit> workunit(createLocalWorkUnit(xml.c_str()));
-        EXPECT_EQ(findWrongOption(*workunit), mistake);
+        std::string name;
+        EXPECT_EQ(findWrongOption(*workunit, name), mistake);
         if (strstr(option, "timeLimit")) {
             EXPECT_EQ(ofQuery(options).timeLimit, 1000u) << "a query that was published earlier keeps the node's limit";
         }
