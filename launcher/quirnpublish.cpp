@@ -10,6 +10,7 @@
 #include "launcher/trial.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
+#include "platform/store/publishingturn.h"
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
@@ -205,6 +206,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         return Outcome::Unclear;
     if (removesFiles) {
         connectToStore(options);
+        const PublishingTurn turn;
         removeFiles(removals.files);
         return Outcome::Done;
     }
@@ -214,6 +216,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     const Trial::Texts refused =
         options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Texts();
     connectToStore(options, !removesQueries);
+    const PublishingTurn turn; // until the nodes serve the change, so that the next one cannot be blamed for it
     ServingNodes nodes(options, querySet.c_str());
     nodes.noteFailures();
     uint64_t change = 0; // the last change that nodes have to serve

@@ -9,9 +9,11 @@
 #include "launcher/nodearguments.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
+#include "platform/core/atend.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
 #include "platform/store/noderecord.h"
+#include "platform/store/publishingturn.h"
 
 #include <csignal>
 #include <cstdio>
@@ -94,6 +96,9 @@ std::string programPath(const char *name)
 std::string nameOf(const std::string &library) { return std::filesystem::path(library).stem(); }
 bool writesData(const std::string &library) { return nameOf(library).ends_with("_data"); }
 
+/// The variable that tells programs for whom they publish, as NAME=VALUE. Empty: this process does not publish.
+std::string publishesFor;
+
 /// Serves a process over a socket, until that process closes it.
 using Serve = std::function<void(int socket)>;
 constexpr int servedSocket = 3; // the other end, in the process that is served
@@ -115,8 +120,13 @@ int run(const char *program, std::vector<std::string> arguments, int output = ST
     posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
     if (serve)
         posix_spawn_file_actions_adddup2(&actions, others.query(), servedSocket);
+    std::vector<char *> environment{publishesFor.data()}; // the first one of a name counts
+    for (char **variable = environ; *variable; ++variable)
+        environment.push_back(*variable);
+    environment.push_back(nullptr);
     pid_t process = 0;
-    const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environ);
+    const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(),
+                                  environment.data() + publishesFor.empty());
     posix_spawn_file_actions_destroy(&actions);
     if (error)
         throwErrorf(MSGAUD_user, error, "Cannot start %s: %s", path.c_str(), strerror(error));
@@ -238,6 +248,9 @@ public:
         if (isRunning)
             followNode();
         connect();
+        const PublishingTurn turn;
+        publishesFor = turn.queryVariable();
+        const AtEnd end([] { publishesFor.clear(); });
         for (unsigned i = 0; i < arguments.unbuilt.length(); ++i)
             if (!writesData(arguments.unbuilt.item(i)))
                 mistakes.push_back(
@@ -348,7 +361,7 @@ private:
         for (const std::string &library : arguments.libraries)
             if (writesData(library) || std::filesystem::exists(library))
                 (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));
-        NewData data(programs, queries, arguments.unbuilt, mistakes);
+        NewData data(programs, queries, arguments.areAll, arguments.unbuilt, mistakes);
         data.make([this](const DataProgram &program, const std::string &label, HeldFiles &sources, auto &asked) {
             fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
             std::vector<std::string> call{makeOption + label};

@@ -11,6 +11,7 @@
 #include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
+#include "platform/store/publishingturn.h"
 #include "platform/threads/lock.h"
 
 #include <algorithm>
@@ -333,6 +334,9 @@ static void publishWhenPossible(std::vector<Publication> &files)
 {
     const SessionId session = querySessionManager().queryOwnSession();
     try {
+        std::optional<PublishingTurn> turn;
+        if (runOnce) // a node's clients would wait, too
+            turn.emplace();
         return publishTogether(files);
     } catch (IPilkClient_Exception *e) {
         Owned<IException> failure(e);
