@@ -1,7 +1,6 @@
 // Publishes query libraries in the cluster store, or a package map that says which files the queries see, for all
 // engines that serve the query set. Can also remove a query or a data file. Returns when the engines serve the change,
 // or says which ones do not, and why. With --createStore, a missing store is created.
-#include "kzn/kznstate/servedversions.h"
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -236,9 +235,12 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         areSound = queries.size() == libraries.size();
         change = publishQueries(queries, querySet.c_str(), nodes, changed);
     }
-    if (!change) // it was published before, but nodes may have failed to load it
-        change = findLastPublished(querySet.c_str());
-    if (options.readBool("@wait", true))
+    const bool waits = options.readBool("@wait", true);
+    // It was published before, but nodes may have failed to load it, or its data has been replaced. After a trial,
+    // quirnserve has its node look.
+    if (!change && (waits || !options.queryAttribute("@trial")))
+        change = requestReload();
+    if (waits)
         awaitService(nodes, change, changed);
     return areSound ? Outcome::Done : Outcome::Partly;
 }

@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <fstream>
 #include <functional>
+#include <set>
 #include <spawn.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -72,8 +73,9 @@ struct Arguments
 
     bool hasQuery(const std::string &name) const
     {
-        return std::any_of(libraries.begin(), libraries.end(),
-                           [&](const std::string &library) { return getQueryName(library) == name; });
+        return std::any_of(libraries.begin(), libraries.end(), [&](const std::string &library) {
+            return equalNoCase(getQueryName(library).c_str(), name.c_str());
+        });
     }
 
     std::vector<std::string> options, libraries;
@@ -193,23 +195,38 @@ bool lacksStore(const IPropertyTree &answer)
     return false;
 }
 
-/// Adds a line for everything that the node does not serve.
-void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries, Mistakes &mistakes)
+using QueryNames = std::set<std::string>;
+
+/// `answer` is that of "state" or "reload".
+QueryNames getFailed(const IPropertyTree &answer)
+{
+    QueryNames names;
+    for (const IPropertyTree &failed : eachMatch(answer, "//Failed"))
+        if (const char *query = failed.queryAttribute("@query"))
+            names.insert(query);
+    return names;
+}
+
+/// Adds a line for everything that the node does not serve. If other queries have failed before, that is only a note.
+void noteFailures(const IPropertyTree &answer, const Arguments &arguments, const QueryNames &failedBefore,
+                  Mistakes &mistakes)
 {
     for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
         mistakes.push_back(std::string("The node has not loaded the new version: ") + exception.queryText("Message"));
     for (const IPropertyTree &failed : eachMatch(answer, "//Failed")) {
         const char *query = failed.queryAttribute("@query"), *map = failed.queryAttribute("@packageMap");
-        const bool isLeftOver = query && std::none_of(libraries.begin(), libraries.end(), [&](const std::string &one) {
-                                    return equalNoCase(nameOf(one).c_str(), (std::string("lib") + query).c_str());
-                                });
+        const bool isOther = query && !arguments.hasQuery(query);
+        const std::string what = std::string(query ? query : map) + ": " + failed.queryAttribute("@reason");
+        if (isOther && !arguments.areAll && failedBefore.count(query)) {
+            fprintf(stderr, "Note: not served before, either: %s\n", what.c_str());
+            continue;
+        }
         mistakes.push_back(
-            std::string(failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") +
-            (query ? query : map) + ": " + failed.queryAttribute("@reason") +
+            (failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") + what +
             (failed.readBool("@untilRestart")
                  ? ". Repair this before the node restarts: the data of the old version has been replaced"
                  : ""));
-        if (isLeftOver)
+        if (isOther && arguments.areAll)
             mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
                                "--remove=" +
                                std::string(query));
@@ -251,6 +268,8 @@ public:
         const PublishingTurn turn;
         publishesFor = turn.queryVariable();
         const AtEnd end([] { publishesFor.clear(); });
+        if (const Owned<IPropertyTree> state = node.ask("state", answerMs))
+            failedBefore = getFailed(*state);
         for (unsigned i = 0; i < arguments.unbuilt.length(); ++i)
             if (!writesData(arguments.unbuilt.item(i)))
                 mistakes.push_back(
@@ -299,8 +318,7 @@ private:
     /// The node may have been started with another configuration, and serves only the query sets of that one.
     void followNode()
     {
-        constexpr unsigned patienceMs = 10000;
-        Owned<IPropertyTree> answer(node.ask("topology", patienceMs));
+        Owned<IPropertyTree> answer(node.ask("topology", answerMs));
         const IPropertyTree *used = answer ? answer->queryChild("Endpoint/quirn") : nullptr;
         if (used)
             noteOtherOptions(*used);
@@ -420,7 +438,7 @@ private:
                                ". After its next start, it will serve the new version");
             return;
         }
-        noteFailures(*answer, arguments.libraries, mistakes);
+        noteFailures(*answer, arguments, failedBefore, mistakes);
         fprintf(stderr, "%s has loaded the new version%s\n", name.c_str(),
                 mistakes.empty() ? "" : ", except for this:");
     }
@@ -441,9 +459,12 @@ private:
                     nodes[0].c_str(), node.queryPort());
     }
 
+    static constexpr unsigned answerMs = 10000;
+
     const IPropertyTree &options;
     Arguments &arguments;
     const OwnNode node;
+    QueryNames failedBefore;
 };
 
 /// Returns false also for a process that has ended and is still listed, because its caller has not waited for it yet.
@@ -484,7 +505,7 @@ void Service::greet() const
     Mistakes mistakes;
     if (!arguments.mistakes.empty())
         mistakes.push_back(arguments.mistakes);
-    noteFailures(*state, arguments.libraries, mistakes);
+    noteFailures(*state, arguments, {}, mistakes);
     print(mistakes);
 }
 
@@ -494,6 +515,8 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
     std::vector<std::string> greeting(arguments.options.begin() + 1, arguments.options.end());
     greeting.insert(greeting.end(), {"--greet=" + std::to_string(getpid()), "--try=" + arguments.examples});
     std::string lines;
+    if (arguments.areAll)
+        greeting.push_back("--all");
     for (const std::string &mistake : mistakes)
         lines += (lines.empty() ? "" : "\n") + mistake;
     greeting.push_back("--mistakes=" + lines);
