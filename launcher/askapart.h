@@ -7,9 +7,11 @@
 #include <fcntl.h>
 #include <string>
 #include <sys/wait.h>
+#include <type_traits>
 #include <unistd.h>
 
-/// Returns the text that ask() returns there. If the process fails, returns what it has said until then.
+/// Returns the text that ask(say) returns there, after the texts for which it has called say(text). If the process
+/// fails, returns what it has said until then.
 template <class Ask> std::string askApart(Ask ask)
 {
     int ends[2];
@@ -17,8 +19,11 @@ template <class Ask> std::string askApart(Ask ask)
         return {};
     const pid_t process = fork();
     if (process == 0) {
-        const std::string answer = ask();
-        _exit(write(ends[1], answer.data(), answer.size()) < 0);
+        const auto say = [&](const std::string &text) { return write(ends[1], text.data(), text.size()) >= 0; };
+        if constexpr (std::is_invocable_v<Ask, decltype(say)>)
+            _exit(!say(ask(say)));
+        else
+            _exit(!say(ask()));
     }
     close(ends[1]);
     std::string answer;

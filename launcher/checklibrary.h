@@ -114,11 +114,11 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     return notes;
 }
 
-inline std::vector<std::string> checkQuery(const char *path)
+inline Owned<IQueryDll> openLibrary(const char *path)
 {
     const std::string fullPath = std::filesystem::absolute(path);
     allowDllPath(fullPath.c_str());
-    return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
+    return Owned<IQueryDll>(createQueryDll(fullPath.c_str()));
 }
 
 /// Returns " (line 12)" for a message about a step or an option, if the source of the library lists them.
@@ -138,11 +138,14 @@ inline std::string findLine(const char *path, const char *message)
     return "";
 }
 
-inline void checkLibrary(const char *path)
+/// Prints the notes, and returns the library, which is only loaded once as long as somebody has it.
+inline Owned<IQueryDll> checkLibrary(const char *path)
 {
     try {
-        for (const std::string &note : checkQuery(path))
+        Owned<IQueryDll> library = openLibrary(path);
+        for (const std::string &note : checkQuery(*library))
             fprintf(stderr, "Note: %s: %s%s\n", path, note.c_str(), findLine(path, note.c_str()).c_str());
+        return library;
     } catch (IException *e) {
         Owned<IException> failure(e);
         StringBuffer message;

@@ -35,7 +35,7 @@ int main(int argc, char **argv)
     const bool showsSteps = !strcmp(argv[1], "--steps");
     for (int i = 1 + showsSteps; i < argc; i++) {
         try {
-            showsSteps ? showSteps(argv[i]) : checkLibrary(argv[i]);
+            showsSteps ? showSteps(argv[i]) : void(checkLibrary(argv[i]));
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             fprintf(stderr, "%s\n", messageOf(*failure).c_str());

@@ -114,21 +114,25 @@ static bool isServed(const std::string &id, const char *querySet, const ServingN
 /// Returns the libraries without those that nodes could not run, and reports these.
 static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *> &libraries, const char *id,
                                                   const char *querySet, const ServingNodes &nodes,
-                                                  const Trial::Texts &refused)
+                                                  const Trial::Result &tried)
 {
     std::vector<QueryToPublish> sound;
     const Owned<IPropertyTree> published(getQueryRegistry(querySet));
     for (const char *library : libraries) {
         const std::string queryId = id ? id : queryIdOf(library);
         try {
-            if (const auto found = refused.find(queryId); found != refused.end())
-                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s%s", library, found->second.c_str(),
-                            findLine(library, found->second.c_str()).c_str());
+            if (const auto found = tried.refused.find(queryId); found != tried.refused.end())
+                throwError(MSGAUD_user, DllErrCannotLoad, found->second.c_str());
             checkQueryId(queryId);
-            if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str()))
-                checkLibrary(library);
+            Owned<IPropertyTree> workunit;
+            if (const auto found = tried.workunits.find(queryId); found != tried.workunits.end()) {
+                MemoryBuffer bytes(found->second.size(), found->second.data());
+                workunit.take(deserializePTree(bytes));
+            } else if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str())) {
+                workunit.take(checkLibrary(library)->queryWorkUnit()->getTree());
+            }
             checkIsNoProgram(queryId, library);
-            sound.push_back({library, queryId});
+            sound.push_back({library, queryId, Linked<IPropertyTree>(workunit.get())});
         } catch (IException *e) {
             Owned<IException> failure(e);
             fprintf(stderr, "Not published: %s%s\n", messageOf(*e).c_str(),
@@ -138,14 +142,14 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
     return sound;
 }
 
-static Trial::Texts tryLibraries(const IPropertyTree &options, const std::string &querySet,
-                                 const std::vector<const char *> &libraries, const char *id)
+static Trial::Result tryLibraries(const IPropertyTree &options, const std::string &querySet,
+                                  const std::vector<const char *> &libraries, const char *id)
 {
     Trial::Texts versions;
     for (const char *library : libraries)
         if (std::filesystem::exists(library))
-            versions[id ? id : queryIdOf(library)] = std::filesystem::absolute(library);
-    return Trial::findRefused(options, querySet.c_str(), versions);
+            versions[id ? id : queryIdOf(library)] = library;
+    return Trial::run(options, querySet.c_str(), std::move(versions));
 }
 
 /// Returns the change that nodes have to serve, and adds the names of the queries.
@@ -212,8 +216,8 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     if (querySet.empty())
         throwError(MSGAUD_user, DllErrNotFound,
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
-    const Trial::Texts refused =
-        options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Texts();
+    const Trial::Result tried =
+        options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Result();
     connectToStore(options, !removesQueries);
     const PublishingTurn turn; // until the nodes serve the change, so that the next one cannot be blamed for it
     ServingNodes nodes(options, querySet.c_str());
@@ -229,7 +233,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         change = unpublishQueries(querySet.c_str(), removals.queries);
     }
     if (!libraries.empty()) {
-        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes, refused);
+        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes, tried);
         if (queries.empty())
             return Outcome::Partly;
         areSound = queries.size() == libraries.size();

@@ -538,7 +538,7 @@ static int makeData(int argc, const char **argv)
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string mistake = findFailureApart([&] {
         removeLog();
-        checkLibrary(argv[argc - 1] + strlen(loadOption));
+        return checkLibrary(argv[argc - 1] + strlen(loadOption));
     });
     if (!mistake.empty()) {
         fprintf(stderr, "%s\n", mistake.c_str());

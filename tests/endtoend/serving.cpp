@@ -163,6 +163,26 @@ QUIRN_QUERY { STEPS(CsvRead("people.csv", ",", 1, person), IsElsewhere, DiskWrit
     EXPECT_NE(outcome.says.find("The code of the helper reads a row of"), outcome.says.npos) << outcome.says;
 }
 
+TEST_F(ServingTest, ALibraryThatEndsItsProcessKeepsNoOtherBack)
+{
+    setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
+    compileQueryLibrary(directory, "ending", nullptr, R"(#include <querylib.h>
+static const RowFormat word("string word");
+static const int ended = (abort(), 0);
+struct One : CVundArgOf<IHVundInlineTableArg>
+{
+    One() : CVundArgOf(word) {}
+    uint64_t getRowCount() override { return 1; }
+    size32_t buildRow(ARowBuilder &out, uint64_t) override { return word.write(out).put("here").finish(); }
+};
+QUIRN_QUERY { STEPS(One, QueryResult("Words")); };)");
+    const Outcome outcome = serve({directory + "/libending.so"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_NE(outcome.says.find("libending.so: the process that loads it ends or hangs"), outcome.says.npos)
+        << outcome.says;
+    EXPECT_NE(ask(port).find("\"edition\": 1}"), std::string::npos) << outcome.says;
+}
+
 TEST_F(ServingTest, NamesWhatCannotRun)
 {
     const std::string edition = directory + "/edition.csv";
