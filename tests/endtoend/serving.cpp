@@ -255,6 +255,83 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     awaitOther("\"edition\": 3}");
 }
 
+/// Returns the block that comes first after these words on a page, without its indentation.
+static std::string readBlock(const char *page, const std::string &words)
+{
+    std::istringstream lines(readFile(projectRoot() / page));
+    std::string line, block;
+    while (std::getline(lines, line) && line.find(words) == line.npos) {
+    }
+    while (std::getline(lines, line) && (line.starts_with("    ") || block.empty()))
+        block += line.starts_with("    ") ? line.substr(4) + "\n" : "";
+    return block;
+}
+
+/// The data program refuses a file without prices. It is not the one to go back to.
+TEST_F(NodeTest, TheScriptForEveryNightKnowsWhatWasAccepted)
+{
+    const fs::path libraries = fs::path(directory) / "build/release/lib",
+                   files = fs::path(directory) / "queries/offers";
+    for (const fs::path &folder : {libraries, files, fs::path(directory) / "import", fs::path(directory) / "bin"})
+        fs::create_directories(folder);
+    for (const char *library : {"offers", "offers_data"})
+        fs::rename(copyLibrary(library), libraries / ("lib" + std::string(library) + ".so"));
+    const auto write = [](const fs::path &script, const std::string &text) {
+        std::ofstream(script) << text;
+        fs::permissions(script, fs::perms::owner_all);
+    };
+    const std::string program = "#!/bin/sh\nexec " + builtFile("bin/quirnserve") + " --config=node.yaml ";
+    write(directory + "/bin/quirnserve", program + "\"$@\"\n");
+    write(directory + "/run",
+          program + "--service=quirn build/release/lib/liboffers.so build/release/lib/liboffers_data.so\n");
+
+    std::string script = readBlock("docs/data.md", "### Every night"),
+                back = readBlock("docs/data.md", "**To get yesterday");
+    const std::string packaged = readBlock("docs/data.md", "**If you have installed the package**");
+    ASSERT_NE(packaged.find("quirnserve"), packaged.npos);
+    const auto replaceAll = [](std::string &text, const std::string &old, const std::string &by) {
+        for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+            text.replace(at, old.size(), by);
+    };
+    const auto execute = [&](const std::string &commands) {
+        std::string here = commands;
+        for (const char *folder : {"/srv/quirn", "/var/lib/quirn"})
+            replaceAll(here, folder, directory);
+        replaceAll(here, "/srv/import", directory + "/import");
+        write(directory + "/new-data", here);
+        return system(
+            ("PATH=" + directory + "/bin:$PATH " + directory + "/new-data >" + directory + "/said 2>&1").c_str());
+    };
+    const auto deliver = [](const fs::path &file, int cents) {
+        std::ofstream rows(file);
+        rows << (cents ? "id,category,title,cents\n" : "id,category,title\n");
+        for (int id = 0; id < 1100; ++id)
+            rows << id << ",tea,Assam" << (cents ? "," + std::to_string(cents) : "") << "\n";
+    };
+    const auto expect = [&](int cents) {
+        const std::string body = HttpClient(port).get("examples/offers/json?category=tea&limit=1").body;
+        EXPECT_NE(body.find("\"cents\": " + std::to_string(cents) + "}"), body.npos)
+            << body << readFile(directory + "/said");
+    };
+    deliver(files / "offers.csv", 100);
+    ASSERT_EQ(system(("cd " + directory + " && ./run >said 2>&1").c_str()), 0) << readFile(directory + "/said");
+    for (const int price : {499, 599}) {
+        const struct
+        {
+            int delivered, served;
+        } nights[] = {{price, price}, {0, price}, {4990, 4990}};
+        for (const auto &[delivered, served] : nights) {
+            deliver(directory + "/import/offers.csv", delivered);
+            EXPECT_EQ(execute(script) == 0, delivered != 0) << readFile(directory + "/said");
+            expect(served);
+        }
+        EXPECT_EQ(execute("#!/bin/sh -e\n" + back), 0) << readFile(directory + "/said");
+        expect(price);
+        const size_t first = script.find("cd "), next = script.find("files="); // from now on, with the package
+        script.replace(first, next - first, packaged);
+    }
+}
+
 /// The queries of a cluster are published by hand. A request for one that is not published would fail.
 TEST(Serving, ANodeOfAClusterNamesNoExamples)
 {
