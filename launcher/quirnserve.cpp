@@ -221,11 +221,11 @@ void noteFailures(const IPropertyTree &answer, const Arguments &arguments, const
             fprintf(stderr, "Note: not served before, either: %s\n", what.c_str());
             continue;
         }
-        mistakes.push_back(
-            (failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") + what +
-            (failed.readBool("@untilRestart")
-                 ? ". Repair this before the node restarts: the data of the old version has been replaced"
-                 : ""));
+        mistakes.push_back((failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") + what +
+                           (failed.readBool("@untilRestart")
+                                ? ". The node tries again. If that does not help, remove the cause before the node "
+                                  "restarts, because the data of the old version has been replaced"
+                                : ""));
         if (isOther && arguments.areAll)
             mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
                                "--remove=" +
@@ -531,8 +531,8 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 
 } // namespace
 
-/// Runs a data program in a child process, which keeps the new files apart until the other programs have run. Its
-/// parent holds the sources, and nobody would want the files without it.
+/// Runs a data program in a child process, which leaves the new files unpublished until the other programs have run.
+/// Its parent holds the sources, and nobody would want the files without it.
 static int makeData(int argc, const char **argv)
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -545,7 +545,7 @@ static int makeData(int argc, const char **argv)
         return 1;
     }
     readHeldFiles(servedSocket);
-    keepNewFilesApart(argv[1] + strlen(makeOption));
+    leaveNewFilesUnpublished(argv[1] + strlen(makeOption));
     argv[1] = argv[0];
     const int result = start_query(argc - 1, argv + 1);
     return result ? result : quirn_exit_status();
@@ -567,7 +567,7 @@ int main(int argc, const char **argv)
     Mistakes mistakes;
     const int result =
         withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
-            keepNewFilesApart(""); // so that they are visible here
+            leaveNewFilesUnpublished(""); // so that they are visible here
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();

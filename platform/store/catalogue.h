@@ -88,11 +88,12 @@ void publishTogether(const std::vector<Publication> &files);
 void removeOldParts();
 
 // New data often consists of several files, which a series of processes make from each other. Readers of the catalogue
-// must not find new files together with old ones. So these processes keep their files apart until all are complete.
+// must not find new files together with old ones. So these processes leave their files unpublished until all are
+// complete.
 
 /// Call this before the process has other threads. From then on, its new files are not added to the catalogue, and it
-/// finds files that are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
-void keepNewFilesApart(const char *madeFrom);
+/// finds unpublished files before those of the catalogue. Its files get the attribute "@madeFrom".
+void leaveNewFilesUnpublished(const char *madeFrom);
 /// Changes this attribute of new files.
 void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom);
 /// Returns the attribute of the file in the catalogue, even if there is a new one of this name. Empty: there is none.
