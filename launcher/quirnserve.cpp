@@ -287,6 +287,7 @@ public:
             return true;
         }
         publish(waiting, mistakes);
+        isRunning = isRunning || node.isRunning(); // another call may have become the node
         FileReaders(files).printNotes(arguments.areAll);
         const std::string &unit = arguments.service;
         if (isRunning)
