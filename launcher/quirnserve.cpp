@@ -122,13 +122,15 @@ int run(const char *program, std::vector<std::string> arguments, int output = ST
     posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
     if (serve)
         posix_spawn_file_actions_adddup2(&actions, others.query(), servedSocket);
-    std::vector<char *> environment{publishesFor.data()}; // the first one of a name counts
+    std::vector<char *> environment;
+    if (!publishesFor.empty())
+        environment.push_back(publishesFor.data());
     for (char **variable = environ; *variable; ++variable)
         environment.push_back(*variable);
     environment.push_back(nullptr);
     pid_t process = 0;
-    const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(),
-                                  environment.data() + publishesFor.empty());
+    const int error =
+        posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environment.data());
     posix_spawn_file_actions_destroy(&actions);
     if (error)
         throwErrorf(MSGAUD_user, error, "Cannot start %s: %s", path.c_str(), strerror(error));

@@ -19,6 +19,7 @@
 #include <cstring>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace {
@@ -328,16 +329,31 @@ static bool isPublished(IDistributedFile &file)
     return mask && !strcmp(mask, file.queryProperties().queryText("@partmask"));
 }
 
+/// Waits for other processes that publish. What they have published meanwhile may be made from newer input.
+static void publishInTurn(const std::vector<Publication> &files)
+{
+    static Mutex lock; // threads of the run may write files at the same time
+    static std::set<std::string> own;
+    LockScope block(lock);
+    const PublishingTurn turn;
+    for (const Publication &file : files)
+        if (const char *name = file.file->queryName(); !own.count(name) && isPublishedMeanwhile(name))
+            throwErrorf(MSGAUD_user, errorFileInCatalogue,
+                        "File %s was not replaced, because another process has published it meanwhile, perhaps from "
+                        "newer input. Start this program again",
+                        name);
+    publishTogether(files);
+    for (const Publication &file : files)
+        own.insert(file.file->queryName());
+}
+
 /// Publishes the files. If the connection to the store is lost, and nobody would repeat the run, it tries again. The
 /// store may have the files already; then they are published again.
 static void publishWhenPossible(std::vector<Publication> &files)
 {
     const SessionId session = querySessionManager().queryOwnSession();
     try {
-        std::optional<PublishingTurn> turn;
-        if (runOnce) // a node's clients would wait, too
-            turn.emplace();
-        return publishTogether(files);
+        return runOnce ? publishInTurn(files) : publishTogether(files); // a node's clients would wait, too
     } catch (IPilkClient_Exception *e) {
         Owned<IException> failure(e);
         queryPilkLink().noteUnanswered(session);

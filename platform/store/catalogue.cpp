@@ -593,6 +593,14 @@ static void publish(const std::vector<Publication> &files, bool isNew, const std
 
 void publishTogether(const std::vector<Publication> &files) { publish(files, noteOfNewFiles.has_value(), {}); }
 
+bool isPublishedMeanwhile(const char *name)
+{
+    const Owned<StoreClient> client = getConnectedClient();
+    MemoryBuffer tree;
+    uint64_t version;
+    return client->queryBackend().read(fileEntry(name).c_str(), tree, version) && version > client->queryFirstChange();
+}
+
 void leaveNewFilesUnpublished(const char *madeFrom) { noteOfNewFiles = madeFrom; }
 
 void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom)

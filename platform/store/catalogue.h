@@ -84,6 +84,8 @@ struct Publication
 /// Publishes all files in one change, so that readers of the catalogue see all of them or none. Throws 4125 if a name
 /// is in use.
 void publishTogether(const std::vector<Publication> &files);
+/// Returns whether a file of this name was published since this process is connected to the store.
+bool isPublishedMeanwhile(const char *name);
 /// Deletes from this machine the parts of files that processes on other machines have replaced or removed.
 void removeOldParts();
 

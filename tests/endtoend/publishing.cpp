@@ -54,8 +54,7 @@ public:
         bool isDone = true;
         std::string said;
         for (const Call &call : getCalls(published))
-            if (isDone)
-                isDone = run(call, who, killAfterMs, said);
+            isDone = isDone && run(call, who, killAfterMs, said);
         EXPECT_TRUE(isDone || killAfterMs) << said;
         std::lock_guard block(lock);
         for (size_t i = 0; i < chosen.size(); ++i)
@@ -102,14 +101,16 @@ private:
     bool run(const Call &call, unsigned who, unsigned killAfterMs, std::string &said) const
     {
         const std::string output = directory + "/said" + std::to_string(who);
-        const int process = startProgram(directory, call.program, call.arguments, output);
-        if (killAfterMs) {
-            sleepMs(killAfterMs);
-            kill(process, SIGKILL);
-        }
         int status = -1;
-        waitpid(process, &status, 0);
-        said = call.program + ": " + readFile(output);
+        do { // a data program that was overtaken has to start again
+            const int process = startProgram(directory, call.program, call.arguments, output);
+            if (killAfterMs) {
+                sleepMs(killAfterMs);
+                kill(process, SIGKILL);
+            }
+            waitpid(process, &status, 0);
+            said = call.program + ": " + readFile(output);
+        } while (status && said.find("Start this program again") != said.npos);
         return status == 0;
     }
 
