@@ -217,13 +217,13 @@ void noteFailures(const IPropertyTree &answer, const Arguments &arguments, const
         mistakes.push_back(std::string("The node has not loaded the new version: ") + exception.queryText("Message"));
     for (const IPropertyTree &failed : eachMatch(answer, "//Failed")) {
         const char *query = failed.queryAttribute("@query"), *map = failed.queryAttribute("@packageMap");
-        const bool isOther = query && !arguments.hasQuery(query);
+        const bool isOther = query && !arguments.hasQuery(query), isServed = failed.readBool("@servedAsBefore");
         const std::string what = std::string(query ? query : map) + ": " + failed.queryAttribute("@reason");
         if (isOther && !arguments.areAll && failedBefore.count(query)) {
-            fprintf(stderr, "Note: not served before, either: %s\n", what.c_str());
+            fprintf(stderr, "Note: still %s: %s\n", isServed ? "served in an old version" : "not served", what.c_str());
             continue;
         }
-        mistakes.push_back((failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") + what +
+        mistakes.push_back((isServed ? "Old version still served: " : "Not served: ") + what +
                            (failed.readBool("@untilRestart")
                                 ? ". The node tries again. If that does not help, remove the cause before the node "
                                   "restarts, because the data of the old version has been replaced"

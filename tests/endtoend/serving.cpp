@@ -204,6 +204,10 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_NE(outcome.says.find("characters::by_"), outcome.says.npos) << outcome.says;
+    const Outcome others = serve(); // are published without a word against it
+    EXPECT_EQ(others.status, 0);
+    EXPECT_NE(others.says.find("Note: still not served: characters: "), others.says.npos) << others.says;
+    EXPECT_EQ(others.says.find("--remove"), others.says.npos) << others.says;
 }
 
 TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
