@@ -353,7 +353,9 @@ static void publishWhenPossible(std::vector<Publication> &files)
 {
     const SessionId session = querySessionManager().queryOwnSession();
     try {
-        return runOnce ? publishInTurn(files) : publishTogether(files); // a node's clients would wait, too
+        // The clients of a node would wait, too, and so might whoever has the turn, for a result that many runs share.
+        const bool takesTurn = runOnce && !files.front().file->queryProperties().readBool("@persistent");
+        return takesTurn ? publishInTurn(files) : publishTogether(files);
     } catch (IPilkClient_Exception *e) {
         Owned<IException> failure(e);
         queryPilkLink().noteUnanswered(session);
