@@ -11,7 +11,7 @@ struct QueryToPublish
 {
     std::string library, id;
     Linked<IPropertyTree> workunit = {}; // of the library; null: the library is loaded, which may take long
-    std::string installed = {};         // the name under which the library was installed
+    std::string installed = {};          // the name under which the library was installed
 };
 /// Publishes libraries as queries of a query set, all in one change unless they are large. Each library is copied next
 /// to the original file, and the new name depends on its contents ("libsales-1f3a9c20.so"). This is necessary because
