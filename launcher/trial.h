@@ -40,6 +40,7 @@ public:
     static Result run(const IPropertyTree &options, const char *querySet, Texts libraries)
     {
         for (Result result;;) {
+            getSharedStep(); // both processes need it
             std::istringstream said(askApart([&](const auto &say) {
                 try {
                     Trial(options, querySet).tryAll(libraries, say);
@@ -52,7 +53,7 @@ public:
             for (std::string id, reason, workunit; isWhole && read(said, id);) {
                 isWhole = read(said, reason) && read(said, workunit);
                 if (!isWhole)
-                    reason = libraries[id] + ": the process that loads it ends or hangs";
+                    reason = libraries[id] + ": " + describeLostProcess(libraries[id].c_str());
                 if (reason.empty()) {
                     result.workunits[id] = workunit;
                     continue;
@@ -103,9 +104,7 @@ private:
         const Owned<IPropertyTree> published(store->getQuerySet(querySet));
         std::vector<Owned<IQueryDll>> sound; // they stay loaded
         const auto refuse = [&](const std::string &id, const std::string &reason) {
-            const char *const library = libraries[id].c_str();
-            say(toRecord(id) + toRecord(std::string(library) + ": " + reason + findLine(library, reason.c_str())) +
-                toRecord(""));
+            say(toRecord(id) + toRecord(libraries[id] + ": " + reason) + toRecord(""));
             libraries.erase(id);
         };
         std::erase_if(libraries, [&](const auto &one) {
@@ -140,6 +139,8 @@ private:
     {
         constexpr unsigned patienceSeconds = 60;
         alarm(patienceSeconds);
+        stepBeingLoaded = &getSharedStep();
+        *stepBeingLoaded = 0;
         std::string mistake;
         try {
             sound.push_back(checkLibrary(library));
