@@ -68,18 +68,21 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     return notes;
 }
 
-inline std::vector<std::string> checkQuery(const char *path)
+inline Owned<IQueryDll> openLibrary(const char *path)
 {
     const std::string fullPath = std::filesystem::absolute(path);
     allowDllPath(fullPath.c_str());
-    return checkQuery(*Owned<IQueryDll>(createQueryDll(fullPath.c_str())));
+    return Owned<IQueryDll>(createQueryDll(fullPath.c_str()));
 }
 
-inline void checkLibrary(const char *path)
+/// Prints the notes, and returns the library, which is only loaded once as long as somebody has it.
+inline Owned<IQueryDll> checkLibrary(const char *path)
 {
     try {
-        for (const std::string &note : checkQuery(path))
+        Owned<IQueryDll> library = openLibrary(path);
+        for (const std::string &note : checkQuery(*library))
             fprintf(stderr, "Note: %s: %s\n", path, note.c_str());
+        return library;
     } catch (IException *e) {
         Owned<IException> failure(e);
         throwErrorf(MSGAUD_user, e->errorCode(), "%s: %s", path, messageOf(*e).c_str());

@@ -66,7 +66,7 @@ int main(int argc, char **argv)
     for (int i = 1 + showsSteps; i < argc; i++) {
         try {
             library = argv[i];
-            showsSteps ? showSteps(argv[i]) : checkLibrary(argv[i]);
+            showsSteps ? showSteps(argv[i]) : void(checkLibrary(argv[i]));
         } catch (...) {
             const Owned<IException> failure(takeCaught());
             fprintf(stderr, "%s\n", messageOf(*failure).c_str());
