@@ -107,6 +107,8 @@ struct Phrase : MatchAll
 
 QUIRN_QUERY
 {
+    query.option("timeLimit", "200");
+    query.option("memoryLimit", "50000000");
     STEPS(RequestRows(person, "people"), IsAdult, QueryResult("Adults"));
     STEPS(RequestRows(note, "notes"), Sort("author, -day"), GroupBy("author"), FirstRows(2), QueryResult("Notes"));
     STEPS(RequestRows(note, "tagged"), TagsAgain, Labels, QueryResult("Labels"));

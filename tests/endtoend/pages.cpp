@@ -1,0 +1,244 @@
+// Whatever a page shows is tried. Commands run on a machine of their own (pages/machine), code is part of a file that
+// is built, and configurations.cpp starts nodes with the configurations. So a block that is new on a page needs no
+// test, or this one fails.
+
+#include "tests/endtoend/pages.h"
+
+#include "kzn/kznmain/options.h"
+#include "platform/tree/optionform.h"
+#include "tests/endtoend/node.h"
+#include "tests/kit/port.h"
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <set>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+// ---- Pages ---------------------------------------------------------------------------------------------------------
+
+std::vector<std::string> listPages()
+{
+    std::vector<std::string> pages{"README.md"};
+    for (const auto &file : fs::directory_iterator(projectRoot() / "docs"))
+        if (file.path().extension() == ".md")
+            pages.push_back("docs/" + file.path().filename().string());
+    std::sort(pages.begin() + 1, pages.end());
+    return pages;
+}
+
+/// Takes away what all lines begin with, and empty lines at the end.
+static std::string withoutIndent(const std::string &text)
+{
+    size_t indent = text.npos;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+        indent = std::min(indent, line.find_first_not_of(' '));
+    std::string moved;
+    lines = std::istringstream(text);
+    for (std::string line; std::getline(lines, line);)
+        moved += line.substr(std::min(indent, line.size())) + "\n";
+    moved.resize(moved.find_last_not_of('\n') + 1);
+    return moved + "\n";
+}
+
+std::vector<Block> readBlocks(const std::string &page)
+{
+    constexpr std::string_view comment = "<!-- ", end = " -->", test = "test: ", fence = "```", indent = "    ";
+    std::vector<Block> blocks;
+    std::ifstream lines(projectRoot() / page);
+    std::string file;
+    bool isFenced = false, isIndented = false, mayBegin = true; // after an empty line or a comment
+    unsigned number = 0;
+    for (std::string line; std::getline(lines, line);) {
+        const std::string place = page + ":" + std::to_string(++number);
+        const std::string_view all = line, words = all.substr(std::min(all.find_first_not_of(' '), all.size()));
+        if (words.starts_with(fence)) {
+            isFenced = !isFenced;
+            if (isFenced)
+                blocks.push_back({place, std::string(words.substr(fence.size())), std::exchange(file, ""), "", ""});
+        } else if (isFenced || (isIndented && (words.empty() || all.starts_with(indent)))) {
+            blocks.back().text += line + "\n";
+        } else if (words.starts_with(comment) && words.ends_with(end)) {
+            const std::string said(words.substr(comment.size(), words.size() - comment.size() - end.size()));
+            if (said.starts_with(test))
+                blocks.push_back({place, "", "", "", said.substr(test.size())});
+            else
+                file = said;
+            mayBegin = true;
+            isIndented = false;
+            continue;
+        } else if (mayBegin && all.starts_with(indent)) {
+            isIndented = true;
+            blocks.push_back({place, "", std::exchange(file, ""), line + "\n", ""});
+        } else {
+            isIndented = false;
+        }
+        mayBegin = words.empty();
+        if (!words.empty())
+            file.clear();
+    }
+    for (Block &block : blocks)
+        block.text = withoutIndent(block.text);
+    return blocks;
+}
+
+YAML::Node readOptions(const Block &block)
+{
+    try {
+        const YAML::Node options = YAML::Load(block.text);
+        if (options.IsMap() && (options["quirn"] || queryOptionForm().find(options.begin()->first.Scalar())))
+            return options;
+    } catch (const YAML::Exception &) {
+    }
+    return {};
+}
+
+namespace {
+
+/// The headings of a page, as links name them: "the-two-ports".
+std::set<std::string> readAnchors(const fs::path &page)
+{
+    std::set<std::string> anchors;
+    std::ifstream lines(page);
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with('#'))
+            continue;
+        std::string anchor;
+        for (const char c : line.substr(std::min(line.size(), line.find(' ') + 1)))
+            if (isalnum(c) || strchr(" -_", c))
+                anchor += c == ' ' ? '-' : char(tolower(c));
+        anchors.insert(anchor);
+    }
+    return anchors;
+}
+
+std::string flattened(const std::string &text) { return std::regex_replace(text, std::regex("(^|\n) +"), "$1"); }
+
+} // namespace
+
+TEST(Pages, LinkToWhatIsThere)
+{
+    std::vector<std::string> pages = listPages();
+    pages.push_back("ARCHITECTURE.md");
+    const std::regex link(R"(\]\(([^)#:]*)(?:#([^)]*))?\))");
+    for (const std::string &name : pages) {
+        const fs::path page = projectRoot() / name;
+        const std::string text = readFile(page);
+        for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
+            const std::string file = (*found)[1], anchor = (*found)[2];
+            const fs::path target = file.empty() ? page : page.parent_path() / file;
+            EXPECT_TRUE(fs::exists(target)) << page << ": " << found->str();
+            EXPECT_TRUE(anchor.empty() || readAnchors(target).count(anchor)) << page << ": " << found->str();
+        }
+    }
+}
+
+/// Some blocks show a part of a file. Where no example has the code, tests/endtoend/queries/excerpts.cpp has it.
+TEST(Pages, ShowCodeThatIsBuilt)
+{
+    std::string built;
+    for (const char *folder : {"docs/queries", "queries", "tests/endtoend/queries"})
+        for (const auto &file : fs::recursive_directory_iterator(projectRoot() / folder))
+            if (file.is_regular_file())
+                built += "\n" + flattened(readFile(file.path()));
+    for (const std::string &page : listPages())
+        for (const Block &block : readBlocks(page))
+            if (block.language == "cpp" || block.language == "csv") {
+                EXPECT_NE(built.find("\n" + flattened(block.text)), built.npos)
+                    << block.place
+                    << ": no file that is built has this code. Add it to an example in docs/queries, or to "
+                    << "tests/endtoend/queries/excerpts.cpp";
+            }
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+/// Writes the commands of a page as a script for pages/machine.
+std::string scriptOf(const std::string &page, const fs::path &folder)
+{
+    std::string script;
+    const auto give = [&](const char *command, const std::string &argument, const std::string &text) {
+        script += std::string(command) + " '" + argument + "' <<'END OF TEXT'\n" + text + "END OF TEXT\n";
+    };
+    for (const Block &block : readBlocks(page)) {
+        const std::map<std::string, std::string> interpreters{{"python", "python3"},
+                                                              {"js", "node --input-type=module"}};
+        if (block.language == "cpp" || block.language == "csv") {
+            script += "# " + block.file + "\n"; // so that the machine has this example
+            continue;
+        }
+        script += "at '" + block.place + "'\n";
+        const YAML::Node options = readOptions(block);
+        if (!block.test.empty()) {
+            script += block.test + "\n";
+        } else if (!block.file.empty()) {
+            give("write", block.file, block.text);
+        } else if (options.size()) { // belong into the reader's copy of the configuration
+            const std::string changed = folder / "changed.yaml";
+            writeConfiguration(changed, 9876, block.text);
+            give("write", "FILE", options["quirn"] ? block.text : readFile(changed) + "\n");
+        } else if (!block.language.empty()) {
+            const auto interpreter = interpreters.find(block.language);
+            EXPECT_NE(interpreter, interpreters.end()) << block.place << ": nothing can run this block";
+            if (interpreter != interpreters.end())
+                give(interpreter->second.c_str(), "-", block.text);
+        } else if (!block.text.starts_with("$ ")) {
+            script += block.text;
+        } else { // each command has its output below it
+            std::istringstream lines(block.text);
+            std::string output;
+            bool continues = false;
+            const auto compare = [&] {
+                if (!output.empty())
+                    give("prints", block.place, output);
+                output.clear();
+            };
+            for (std::string line; std::getline(lines, line);) {
+                if (line.starts_with("$ ")) {
+                    compare();
+                    script += "at '" + block.place + "'\n" + line.substr(2) + "\n";
+                } else if (continues) {
+                    script += line + "\n";
+                } else {
+                    output += line + "\n";
+                }
+                continues = (continues || line.starts_with("$ ")) && (line.ends_with("\\") || line.ends_with("|"));
+            }
+            compare();
+        }
+    }
+    return script;
+}
+
+struct PageTest : testing::TestWithParam<std::string>
+{
+};
+
+} // namespace
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // the programs are tried with them elsewhere
+TEST_P(PageTest, ShowsCommandsThatWork)
+{
+    const TestDirectory place;
+    const std::string script = place / "script", machine = projectRoot() / "tests/endtoend/pages/machine";
+    std::ofstream(script) << scriptOf(GetParam(), place.path);
+    const unsigned short port = reservePort(), second = reservePort(), web = reservePort();
+    std::string network = ClusterNode(place.path, "any", 0).host;
+    network.pop_back();
+    std::ostringstream command;
+    command << "PORT=" << port << " SECOND_PORT=" << second << " WEB_PORT=" << web << " NETWORK=" << network
+            << " PROJECT='" << projectRoot().string() << "' BUILD='" << builtFile("") << "' setsid '" << machine
+            << "' '" << place.path << "' >'" << place.path << "/said' 2>&1";
+    EXPECT_EQ(system(command.str().c_str()), 0) << readFile(place / "said");
+}
+
+INSTANTIATE_TEST_SUITE_P(Pages, PageTest, testing::ValuesIn(listPages()),
+                         [](const auto &page) { return fs::path(page.param).stem().string(); });
+#endif
