@@ -20,8 +20,8 @@ build() {
 compile() { # SOURCE NAME
   local made=build/$2
   mkdir -p "$made"
+  cat "${1%/*}"/*.{h,cpp} >"$made/code" 2>/dev/null
   g++ -std=c++20 -O0 -g1 -fPIC -fvisibility=hidden -fno-gnu-unique -I"$PROJECT" -I"$PROJECT/platform/loader" -c "$1" -o "$made/query.o" &&
-    cat "$1" "${1%/*}"/*.h >"$made/code" &&
     "$BUILD/bin/quirnembed" --name "$2" --out "$made" --query "$1" --object "$made/query.o" --sources "$made/code" &&
     g++ -std=c++20 -fPIC -I"$PROJECT" -shared "$made/resources.cpp" "$made/query.o" -o "build/release/lib/lib$2.so"
 }
