@@ -203,7 +203,7 @@ std::string scriptOf(const std::string &page, const fs::path &folder)
             for (std::string line; std::getline(lines, line);) {
                 if (line.starts_with("$ ")) {
                     compare();
-                    script += "at '" + block.place + "'\n" + line.substr(2) + "\n";
+                    script += "at '" + block.place + "' shows\n" + line.substr(2) + "\n";
                 } else if (continues) {
                     script += line + "\n";
                 } else {
@@ -227,8 +227,11 @@ struct PageTest : testing::TestWithParam<std::string>
 TEST_P(PageTest, ShowsCommandsThatWork)
 {
     const TestDirectory place;
-    const std::string script = place / "script", machine = projectRoot() / "tests/endtoend/pages/machine";
-    std::ofstream(script) << scriptOf(GetParam(), place.path);
+    const std::string script = scriptOf(GetParam(), place.path),
+                      machine = projectRoot() / "tests/endtoend/pages/machine";
+    if (script.empty())
+        return; // a page without commands
+    std::ofstream(place / "script") << script;
     const unsigned short port = reservePort(), second = reservePort(), web = reservePort();
     std::string network = ClusterNode(place.path, "any", 0).host;
     network.pop_back();

@@ -1,27 +1,22 @@
-# In place of tools/prepare.sh: takes the query libraries that were built with the tests, and compiles only others.
+# In place of tools/prepare.sh: takes the query libraries that were built with the tests, and builds only others.
 say() { printf '%s\n' "$*" >&2; }
 install_missing() { :; }
 build() {
-  local source name folder library ready
+  local source name library ready others=()
   for source in queries/*/*.cpp; do
-    name=$(basename "$source" .cpp) folder=$(dirname "$source")
+    name=$(basename "$source" .cpp) ready=
     library=build/release/lib/lib$name.so
     if cmp -s "$source" "docs/queries/$name.cpp"; then
       ready=$BUILD/lib/tested/lib$name.so
     elif cmp -s "$source" "$PROJECT/$source"; then
       ready=$BUILD/lib/lib$name.so
     else
-      [ "$library" -nt "$source" ] || compile "$source" "$name" || return 1
-      continue
+      others+=("query_$name")
     fi
-    cmp -s "$ready" "$library" || cp "$ready" "$library"
+    [ -z "$ready" ] || cmp -s "$ready" "$library" || cp "$ready" "$library"
   done
-}
-compile() { # SOURCE NAME
-  local made=build/$2
-  mkdir -p "$made"
-  cat "${1%/*}"/*.{h,cpp} >"$made/code" 2>/dev/null
-  g++ -std=c++20 -O0 -g1 -fPIC -fvisibility=hidden -fno-gnu-unique -I"$PROJECT" -I"$PROJECT/platform/loader" -c "$1" -o "$made/query.o" &&
-    "$BUILD/bin/quirnembed" --name "$2" --out "$made" --query "$1" --object "$made/query.o" --sources "$made/code" &&
-    g++ -std=c++20 -fPIC -I"$PROJECT" -shared "$made/resources.cpp" "$made/query.o" -o "build/release/lib/lib$2.so"
+  [ ${#others[@]} = 0 ] || {
+    local folder=$MACHINE/build-${PWD##*/} # not in the project's folder, which the reader copies
+    cmake -G Ninja -D CMAKE_CXX_FLAGS="-O0 -g1" -B "$folder" . && cmake --build "$folder" --target "${others[@]}"
+  } >&2
 }
