@@ -149,7 +149,7 @@ TEST(Pages, ShowCodeThatIsBuilt)
     for (const std::string &page : listPages())
         for (const Block &block : readBlocks(page))
             if (block.language == "cpp" || block.language == "csv") {
-                EXPECT_NE(built.find("\n" + flattened(block.text)), built.npos)
+                EXPECT_TRUE(built.find("\n" + flattened(block.text)) != built.npos)
                     << block.place
                     << ": no file that is built has this code. Add it to an example in docs/queries, or to "
                     << "tests/endtoend/queries/excerpts.cpp";
@@ -186,7 +186,7 @@ std::string scriptOf(const std::string &page, const fs::path &folder)
             give("write", "FILE", options["quirn"] ? block.text : readFile(changed) + "\n");
         } else if (!block.language.empty()) {
             const auto interpreter = interpreters.find(block.language);
-            EXPECT_NE(interpreter, interpreters.end()) << block.place << ": nothing can run this block";
+            EXPECT_TRUE(interpreter != interpreters.end()) << block.place << ": nothing can run this block";
             if (interpreter != interpreters.end())
                 give(interpreter->second.c_str(), "-", block.text);
         } else if (!block.text.starts_with("$ ")) {

@@ -76,8 +76,7 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
                         R"({"code": "BS-NE","country": "BS","name": "North Eleuthera","type": "District"})"));
     expect("places/json?text=san+nowhere", found(0, ""));
     expect("places/json", found(0, ""));
-    const std::string refused = client().get("examples/places/json?text=a+b+c+d+e").body;
-    EXPECT_NE(refused.find("four words"), refused.npos) << refused;
+    EXPECT_EQ(client().get("examples/places/json?text=a+b+c+d+e").status, 400);
 
     expect(
         "country/json?code=AD",
