@@ -1,12 +1,7 @@
 # How the rooms of the house are built. Sources are found by folder, so a new file needs no line here.
 
-set(QUIRN_PREPROCESSOR ${CMAKE_CXX_COMPILER}) # for OwnCode.cmake
-if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  set(QUIRN_PREPROCESSOR g++) # others cannot leave out comments alone
-endif()
-
-# What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library or program. With -DQUIRN_PRECOMPILED=OFF
-# each file has to include all that it uses.
+# What most files read, compiled once: quirn_precompiled(TARGET KIND), KIND library, program or query. With
+# -DQUIRN_PRECOMPILED=OFF each file has to include all that it uses.
 option(QUIRN_PRECOMPILED "Compile the most used headers once" ON)
 function(quirn_precompiled target kind)
   if(NOT QUIRN_PRECOMPILED)
@@ -18,6 +13,10 @@ function(quirn_precompiled target kind)
       <platform/core/clock.h> <platform/threads/lock.h> <platform/observe/log.h> <platform/tree/tree.h>)
     if(kind STREQUAL "library")
       add_library(precompiled_${kind} STATIC ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+    elseif(kind STREQUAL "query")
+      add_library(precompiled_${kind} OBJECT ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
+      quirn_query_part(precompiled_${kind})
+      set(headers <querylib.h>)
     else()
       add_executable(precompiled_${kind} ${CMAKE_BINARY_DIR}/precompiled/${kind}.cpp)
       target_link_libraries(precompiled_${kind} PRIVATE GTest::gmock GTest::gtest_main)

@@ -35,7 +35,6 @@ function(quirn_add_query_library target)
 
   set(object)
   set(code)
-  set(readCode)
   if(NOT Q_QUERY) # what the compiler makes of the source has the description, unless there is an XML file beside it
     cmake_path(ABSOLUTE_PATH Q_SOURCES OUTPUT_VARIABLE Q_QUERY)
     cmake_path(REPLACE_EXTENSION Q_QUERY LAST_ONLY xml OUTPUT_VARIABLE beside)
@@ -44,16 +43,20 @@ function(quirn_add_query_library target)
     endif()
     add_library(${target}.steps OBJECT ${Q_SOURCES})
     quirn_query_part(${target}.steps)
+    quirn_precompiled(${target}.steps query)
+    foreach(property INCLUDE_DIRECTORIES COMPILE_DEFINITIONS COMPILE_OPTIONS) # which its author may have given to the query
+      set_property(TARGET ${target}.steps APPEND PROPERTY ${property} $<TARGET_PROPERTY:${target},${property}>)
+    endforeach()
+    set(launcher ${PROJECT_SOURCE_DIR}/platform/loader/tools/compile-query ${CMAKE_CXX_COMPILER_LAUNCHER})
+    set_target_properties(${target}.steps PROPERTIES CXX_COMPILER_LAUNCHER "${launcher}" PCH_WARN_INVALID OFF)
     set(object $<TARGET_OBJECTS:${target}.steps>)
     set(Q_SOURCES ${object})
-    set(code ${dir}/code)
-    set(readCode COMMAND ${CMAKE_COMMAND} -D ROOT=${PROJECT_SOURCE_DIR} -D SOURCE=${Q_QUERY}
-        -D COMPILER=${QUIRN_PREPROCESSOR} -D OUT=${code} -P ${PROJECT_SOURCE_DIR}/cmake/OwnCode.cmake)
+    set(code ${object}.code)
   endif()
-  add_custom_command(OUTPUT ${dir}/resources.cpp ${readCode}
+  add_custom_command(OUTPUT ${dir}/resources.cpp
     COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --sources ${code}
-            --data ${Q_DATA} --manifest ${Q_MANIFEST}
-    DEPENDS quirnembed ${Q_QUERY} ${object} ${PROJECT_SOURCE_DIR}/cmake/OwnCode.cmake ${Q_DATA} ${manifest_files}
+            --engine ${PROJECT_SOURCE_DIR} --data ${Q_DATA} --manifest ${Q_MANIFEST}
+    DEPENDS quirnembed ${Q_QUERY} ${object} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_library(${target} MODULE ${Q_SOURCES} ${dir}/resources.cpp)
   set_target_properties(${target} PROPERTIES PREFIX lib OUTPUT_NAME ${Q_NAME} DEFINE_SYMBOL "")

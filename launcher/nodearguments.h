@@ -2,6 +2,10 @@
 
 // Converts the options of a node's command line into the form that the engine reads.
 
+#include "platform/core/text.h"
+
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -30,14 +34,20 @@ inline bool namesConfiguration(const std::vector<std::string> &arguments)
     return std::filesystem::exists(olderConfiguration);
 }
 
-/// "--port=N" is the port of the first listener, where clients connect.
+/// "--port=N" is the port of the first listener, where clients connect. It says which node is meant. So this function
+/// ends the program if N is no number, for example because a variable of the caller is not set.
 inline std::vector<std::string> readNodeArguments(std::vector<std::string> arguments)
 {
     constexpr std::string_view port = "--port=";
     for (std::string &argument : arguments)
-        if (argument.starts_with(port))
-            argument = "--QuirnFarmProcess.port=" + argument.substr(port.size());
-        else if (argument == "--daemon") // otherwise a single query with the same options would run in the background
+        if (beginsWithNoCase(argument.c_str(), port.data())) {
+            const std::string number = argument.substr(port.size());
+            if (number.empty() || number.find_first_not_of("0123456789") != number.npos) {
+                fprintf(stderr, "The port has to be a number, as in --port=9877. This is none: %s\n", argument.c_str());
+                exit(1);
+            }
+            argument = "--QuirnFarmProcess.port=" + number;
+        } else if (argument == "--daemon") // otherwise a single query with the same options would run in the background
             argument = "--daemon=true";
     if (!namesConfiguration(arguments))
         arguments.push_back("--config=" + findDefaultConfiguration());

@@ -87,13 +87,12 @@ static void checkIsNoProgram(const std::string &id, const char *library)
                         id.c_str(), library);
 }
 
-static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared,
-                                ServingNodes &nodes)
+static uint64_t publishPackages(IPropertyTree &map, const char *file, const char *querySet, const char *id,
+                                bool isShared, ServingNodes &nodes)
 {
-    Owned<IPropertyTree> map(readPackageMap(file));
-    checkPackageMap(*map, file, querySet, id, nodes.withoutPackage);
-    describeFiles(*map, isShared);
-    return publishPackageMap(*map, querySet, id);
+    checkPackageMap(map, file, querySet, id, nodes.withoutPackage);
+    describeFiles(map, isShared);
+    return publishPackageMap(map, querySet, id);
 }
 
 /// Files that remain are removed by a later publication.
@@ -193,7 +192,9 @@ struct Removals
     std::vector<std::string> queries, files;
 };
 
-static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries, const Removals &removals)
+/// `map` is null unless `--packages` names one.
+static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries, const Removals &removals,
+                    IPropertyTree *map)
 {
     leaveOutCopies(libraries);
     const std::string querySet = chooseQuerySet(options);
@@ -220,7 +221,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     std::vector<std::string> changed = removals.queries;
     bool areSound = true;
     if (packages)
-        change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
+        change = publishPackages(*map, packages, querySet.c_str(), id ? id : querySet.c_str(),
                                  sharesAgents(options) || nodes.shareAgents(), nodes);
     if (removesQueries) {
         checkAreNotCalled(querySet.c_str(), removals.queries);
@@ -254,10 +255,15 @@ int main(int argc, char **argv)
     checkOptions(argv, usage, own);
     removeLog(); // the program itself says what is wrong
     const Removals removals{readValues(argv, "remove"), readValues(argv, "removeFile")};
-    return withOptions(argv, own, [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
-        const Outcome outcome = work(options, libraries, removals);
+    Owned<IPropertyTree> map;
+    const auto publish = [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
+        const Outcome outcome = work(options, libraries, removals, map.get());
         if (outcome == Outcome::Unclear)
             fputs(usage, stderr);
         return outcome == Outcome::Done;
+    };
+    return withOptions(argv, own, publish, [&](const IPropertyTree &options) {
+        if (const char *packages = options.queryAttribute("@packages"))
+            map.take(readPackageMap(packages));
     });
 }

@@ -6,8 +6,8 @@
 #include "platform/core/clock.h"
 #include "platform/core/containers.h"
 #include "platform/io/socket.h"
+#include "platform/loader/dllentry.h"
 #include "platform/loader/dllserver.h"
-#include "platform/loader/resources.h"
 #include "platform/store/backend.h"
 #include "platform/store/noderecord.h"
 
@@ -65,7 +65,7 @@ public:
         unsigned numFitting = 0, numOthers = 0;
         forEachNode([&](const std::string &, const NodeRecord &node) {
             if (node.isConnected)
-                ++(node.interface == libraryInterface ? numFitting : numOthers);
+                ++(fitsInterface(ownInterface(), node.interface) ? numFitting : numOthers);
         });
         if (numOthers && !numFitting)
             throwErrorf(MSGAUD_user, DllErrOtherHeaders,

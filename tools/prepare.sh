@@ -74,6 +74,7 @@ find_sources() {
 # build gets a newer time, unless it has one.
 touch_replaced() {
   local seen=build/$1/sources log=build/$1/.ninja_log file
+  [ -e "$seen" ] || log= # the last build was not ours, and nobody knows what it has seen
   touch "$seen"
   find_sources -exec cksum {} + | sort -u -k3 - "$seen" >"$seen.new" || exit 2 # what cannot be read keeps its earlier sum
   grep -vxFf "$seen" "$seen.new" | cut -d' ' -f3- | while IFS= read -r file; do
@@ -83,10 +84,18 @@ touch_replaced() {
   touch "$seen"
 }
 
-# Prints what the compiler has said about queries that it could build.
+# Prints what the compiler has said about queries that it could build. A variable may have the
+# name of a global one, and the arguments of constructors mostly have those of the members that they fill. Helpers that
+# call libraries need only one of the two functions queryOutputMeta.
 show_warnings() {
   awk -v RS='(^|\n)\\[[0-9]+/[0-9]+\\] [^\n]*' '/queries\// && /warning: / && !/FAILED: /' "$1" |
-    grep -vE '^$|^(In file included| +from) ' | head -n 60 >&2 || true
+    awk '/^$/ { place = ""; isUsual = 0 } # another query
+      /^$|^(In file included| +from) / { next }
+      /: (In|At) .*:$/ { place = $0; isConstructor = /: In constructor /; next }
+      / warning: / { isUsual = /-Wshadow/ && (!/shadows a member/ || isConstructor) || /queryOutputMeta.* was hidden/ }
+      isUsual { next }
+      place { print place; place = "" }
+      1' | head -n 60 >&2 || true
 }
 
 # Prints how many MB of memory are free. A container may have less than its machine; these are the files of both kinds.
@@ -100,6 +109,15 @@ free_memory() {
     [ "$limit" -gt "$free" ] || free=$limit
   done
   echo "$free"
+}
+
+# attend COMMAND...: runs a command that ends with this script, and so do all programs that it has started
+attend() {
+  set -m # gives it a process group of its own
+  "$@" &
+  set +m
+  trap 'kill -- -$!; wait; exit 1' HUP INT TERM
+  wait $!
 }
 
 # build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
@@ -136,7 +154,7 @@ build() {
     say "Building again, because a source has changed meanwhile"
   done
   if [ -n "$failed" ]; then
-    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^ ]*\+\+ |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
+    grep -E -A8 'error:|FAILED|CMake Error' "$log" | grep -vE '^cd .*/|^/[^:]*\+\+ |^In file included|^ +from |build\.ninja|^/.*cmake --regenerate|^--|^See also' | cat -s | head -n 60 >&2
     ! grep -qw Killed "$log" || say "The system has ended a compiler, because memory ran out. Stop other programs, then start again with one compiler at a time:
   CMAKE_BUILD_PARALLEL_LEVEL=1 $0"
     say "The build failed. The full output is in $log"

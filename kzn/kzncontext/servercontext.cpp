@@ -309,15 +309,15 @@ void CQuirnServerContext::tellUnreadNames()
     if (newNames.empty())
         return;
     LockScope block(contextCrit);
+    for (const std::string &read : *namesRead) // some part of the run may have handled the failure
+        refuseAttribute(*context, read);
     for (const std::string &written : newNames) {
-        const bool isAttribute = written[0] == '@';
-        MeantName name(std::string_view(written).substr(isAttribute));
+        if (written[0] == '@')
+            continue;
+        MeantName name(written);
         for (const std::string &read : *namesRead)
             name.compare(read);
-        if (isAttribute && name.exists())
-            throwErrorf(MSGAUD_user, errorDataValue, "In XML, the parameter %s has to be an element, not an attribute",
-                        written.c_str() + 1);
-        if (!isAttribute && factory->querySentNames()->add(written) && !name.exists())
+        if (factory->querySentNames()->add(written) && !name.exists())
             CTXLOG("No step has read the parameter %s", name.describe().c_str());
     }
 }

@@ -438,6 +438,29 @@ void RequestRun::runDebugCommand()
     }
 }
 
+/// Logs that requests are refused. One line stands for those of some seconds: a busy node refuses thousands, and their
+/// lines would push everything else out of the log.
+void RequestRun::logTooBusy() const
+{
+    constexpr uint64_t pauseNs = 10'000'000'000;
+    static std::atomic<uint64_t> nextNs{0}, unnamed{0};
+    const uint64_t now = nsTick();
+    uint64_t next = nextNs;
+    if (now < next || !nextNs.compare_exchange_strong(next, now + pauseNs)) {
+        ++unnamed;
+        return;
+    }
+    StringBuffer others;
+    if (const uint64_t count = unnamed.exchange(0))
+        others.appendFormat(". %llu others were refused since the last such line", (unsigned long long)count);
+    constexpr char format[] = "FAILED: %s from %s: %s%s";
+    if (msgctx.trapTooManyActiveQueries())
+        logctx.logOperatorException(nullptr, nullptr, 0, format, sanitizedText.text(), source.peerName,
+                                    tooManyActiveQueries, others.text());
+    else
+        logOpenly(logctx, format, sanitizedText.text(), source.peerName, tooManyActiveQueries, others.text());
+}
+
 /// Returns false if too many requests are running. The client has then been told.
 bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
 {
@@ -445,27 +468,20 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         limiter.take(connection.limiterFactory->create(&connection.listener));
     if (!limiter || limiter->isAccepted())
         return true;
-    if (isHttp()) {
+    if (!client)
+        throwError(errorTooManyActiveQueries, tooManyActiveQueries);
+    failed = true;
+    logTooBusy();
+    if (isHttp())
         sendHttpServerTooBusy();
-        logFailed(sanitizedText);
-        logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
-        return false;
-    }
-    Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
-    if (msgctx.trapTooManyActiveQueries())
-        logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);
-    throw e.detach();
+    else
+        client->sendException(errorTooManyActiveQueries, tooManyActiveQueries, logctx);
+    return false;
 }
 
 void RequestRun::sendHttpServerTooBusy()
 {
     static constexpr char message[] = "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later";
-    if (connection.settings.trapTooManyActiveQueries) {
-        Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
-        logctx.logOperatorException(e.get(), __FILE__, __LINE__, "%s", message);
-    } else {
-        logOpenly(logctx, "%s  %s", tooManyActiveQueries, message);
-    }
     mustClose = true;
     try {
         client->queryReply().passThrough();

@@ -22,7 +22,6 @@ struct ProtocolSettings
     unsigned numRequestArrayThreads;
     unsigned maxHttpConnectionRequests;
     unsigned maxHttpKeepAliveWait; // ms
-    bool trapTooManyActiveQueries;
 };
 
 /// What the requests of one client have in common. Everything is borrowed.
@@ -85,6 +84,7 @@ private:
     void logRequest();
     void logFailed(const SanitizedText &text) const;
     void runDebugCommand();
+    void logTooBusy() const;
     bool admit(Owned<IActiveQueryLimiter> &limiter);
     void sendHttpServerTooBusy();
     void bindThread();

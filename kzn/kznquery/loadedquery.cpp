@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/librarycall.h"
@@ -18,6 +19,7 @@
 #include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
 #include "platform/tree/config.h"
+#include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstdlib>
@@ -333,6 +335,21 @@ std::string CQueryFactory::findFault() const
     for (size_t i = 0; i < files.all.size() && found.empty(); ++i)
         found = files.all[i]->findFault();
     return found;
+}
+
+std::optional<std::string> CQueryFactory::tryFiles() const
+{
+    std::optional<std::string> tried;
+    try {
+        for (const auto &file : files.all)
+            for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels()) {
+                tried.emplace();
+                openFileParts(*file, channel);
+            }
+    } catch (IException *e) {
+        tried = messageOf(*Owned<IException>(e));
+    }
+    return tried;
 }
 
 // ---- Values that all runs share ------------------------------------------------------------------------------------

@@ -223,9 +223,11 @@ std::string expandFileName(const char *name)
 }
 
 /// Activities of one graph run at the same time. If two of them wrote the same file, chance would decide whose rows
-/// stay. If one reads positions in a file that another one replaces, they are those in the old file.
+/// stay. If one reads positions in a file that another one replaces, they are those in the old file. This is what the
+/// author means if the new file is made from its rows.
 void checkWrittenFiles(const ActivityArray &graph)
 {
+    const auto needs = [&](unsigned one, unsigned other) { return RunOrder(graph, one).places[other]; };
     Writers<std::string> writers;
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
         const IQuirnServerActivityFactory &activity = graph.serverItem(i);
@@ -238,7 +240,7 @@ void checkWrittenFiles(const ActivityArray &graph)
         const IQuirnServerActivityFactory &activity = graph.serverItem(i);
         const RtlText name = getFileWithPositions(activity);
         const Writer *writer = name ? writers.find(expandFileName(name.get()), {&graph, i}) : nullptr;
-        if (writer && !RunOrder(graph, i).places[writer->position])
+        if (writer && !needs(i, writer->position) && !needs(writer->position, i))
             throwErrorf(errorEdge,
                         "Activity %u reads positions in the old file %s, which activity %u replaces. To read the new "
                         "file, write query.beginGraph(\"...\") before the steps that read it",

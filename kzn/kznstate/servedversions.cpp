@@ -7,7 +7,7 @@
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznstate/reloadqueue.h"
 #include "kzn/kznstate/savedversions.h"
-#include "platform/loader/resources.h"
+#include "platform/loader/dllentry.h"
 #include "platform/store/backend.h"
 #include "platform/udp/topology.h"
 #include "platform/workunit/queryregistry.h"
@@ -429,7 +429,7 @@ void ServedVersions::fillRecord(NodeRecord &own) const
     own.isConnected = true; // the record that was read may be of an earlier session
     own.isShared = isShared();
     own.isStarting = isStarting;
-    own.interface = libraryInterface;
+    own.interface = ownInterface();
     own.layout = getClusterLayout();
     const Owned<const ITopologyServer> nodes(getTopology());
     own.channels = {nodes->queryChannels().begin(), nodes->queryChannels().end()};

@@ -28,7 +28,7 @@ public:
 class Source
 {
 public:
-    Source(const char *file, const std::string *steps) : file(file)
+    Source(const char *file, const std::string *steps) : isCode(steps), file(file)
     {
         if (!steps)
             readFile();
@@ -44,6 +44,7 @@ public:
     {
         return step.queryAttribute("@id") + (" (line " + std::to_string(given.lines.at(&step)) + ")");
     }
+    const bool isCode; // which lists the steps, and not an XML file
 
 private:
     [[noreturn]] void fail(unsigned line, const std::string &what) const
@@ -383,8 +384,11 @@ private:
         case VAKgraphloop:
         case VAKparallelgraphloop:
             if (!place.ownChildQuery)
-                source.fail(activity, "a loop needs a body: add a ChildQuery of=\"" +
-                                          std::string(activity.queryAttribute("@id")) + "\" next to it");
+                source.fail(activity,
+                            "a loop needs a body: " +
+                                (source.isCode ? "write .runs([&] { STEPS(...); }) after its STEPS(...)"
+                                               : "add a ChildQuery of=\"" +
+                                                     std::string(activity.queryAttribute("@id")) + "\" next to it"));
             derive("_loopid", place.ownChildQuery);
             break;
         case VAKremotegraph:

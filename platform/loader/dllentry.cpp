@@ -182,6 +182,15 @@ bool isRunningProgram(const char *name, const std::filesystem::path &program)
 }
 } // namespace
 
+std::string ownInterface() { return std::string(libraryInterface) + queryBuildVersion(); }
+
+bool fitsInterface(const std::string &library, const std::string &node)
+{
+    const size_t number = node.find(',');
+    return number != node.npos && library.compare(0, number, node, 0, number) == 0 && library[number] == ',' &&
+           strverscmp(library.c_str(), node.c_str()) <= 0;
+}
+
 ILoadedDllEntry *openDllEntry(const char *path, const char *name)
 {
     StringBuffer damage, interface;
@@ -189,9 +198,7 @@ ILoadedDllEntry *openDllEntry(const char *path, const char *name)
         throw new CorruptDllException(name, damage.text());
     if (interface.isEmpty())
         throwErrorf(MSGAUD_operator, DllErrCannotLoad, "%s is a shared library, but has no query", name);
-    const std::string own = std::string(libraryInterface) + queryBuildVersion();
-    if (!std::string_view(interface.text()).starts_with(libraryInterface) ||
-        strverscmp(interface.text(), own.c_str()) > 0)
+    if (!fitsInterface(interface.text(), ownInterface()))
         throwErrorf(MSGAUD_operator, DllErrOtherHeaders,
                     "Query library %s was built for another version of Quirn: build the query again and publish it",
                     name);

@@ -1,12 +1,12 @@
 #include "platform/loader/embed.h"
 #include "platform/core/error.h"
 #include "platform/core/hash.h"
-#include "platform/core/process.h"
 #include "platform/core/text.h"
 #include "platform/io/file.h"
+#include "platform/loader/dllentry.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/elffile.h"
-#include "platform/loader/resources.h"
+#include "platform/loader/owncode.h"
 #include "platform/loader/steptable.h"
 #include "platform/runtime/kinds.h"
 #include "platform/tree/xml.h"
@@ -46,7 +46,7 @@ std::string inQuotes(const std::string &text)
     return out + "\"";
 }
 
-/// Returns false for other XML files, which are data, and if there is none.
+/// Returns false for most other XML files, which are data, and if there is none.
 bool isDescription(const std::string &file)
 {
     char head[1000] = "";
@@ -81,8 +81,7 @@ public:
     }
     std::string getText() const
     {
-        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" +
-               inQuotes(std::string(libraryInterface) + queryBuildVersion()) +
+        return "#include \"platform/loader/resources.h\"\n\nQUIRN_LIBRARY(" + inQuotes(ownInterface()) +
                ")\n\nasm(R\"resources(\n    .pushsection .rodata\n" + contents + "    .popsection\n)resources\");\n" +
                labels + "\nextern \"C\" const QueryResource quirnQueryResources[] = {\n" + entries +
                "    {0, nullptr, nullptr, nullptr, nullptr}};\n";
@@ -108,6 +107,26 @@ std::string exportSteps(const IPropertyTree &workunit)
             steps += "QUIRN_STEP(" + std::to_string(node.readInt("@id")) + ")\n";
     return "\n#include \"platform/loader/steptable.h\"\n\nQUIRN_GRAPHS(" + graphs + ")\n" + steps;
 }
+
+/// Returns a warning for each graph without steps, and one if clients could run what only makes data.
+std::string findSlips(const std::string &file, const std::string &name, const QueryDescription &listed)
+{
+    const auto warn = [&](const IPropertyTree &at, const std::string &message) {
+        return file + ":" + std::to_string(listed.lines.at(&at)) + ": warning: " + message + "\n";
+    };
+    std::string warnings;
+    for (const IPropertyTree &graph : eachMatch(*listed.query, "Graph"))
+        if (!graph.exists("Subgraph/Activity"))
+            warnings += warn(graph, "the graph " + inQuotes(graph.queryText("@name")) +
+                                        " has no steps. Write query.beginGraph above its steps");
+    const IPropertyTree *const write = listed.query->queryChild("//Activity[@kind='indexwrite']");
+    if (write && !listed.query->exists("//Activity[@kind='workunitwrite']") && !name.ends_with("_data"))
+        warnings +=
+            warn(*write, "any client can write this index, because the name of the query does not end in _data. "
+                         "Call it " +
+                             name + "_data if only ./run is to write the index");
+    return warnings;
+}
 } // namespace
 
 std::string embedQuery(const EmbedRequest &request)
@@ -119,19 +138,16 @@ std::string embedQuery(const EmbedRequest &request)
         if (steps.empty() && fs::exists(beside))
             file = beside;
         else if (isDescription(beside))
-            throwErrorf(MSGAUD_user, errorBadData,
-                        "%s:1: error: the steps of this query are also in the QUIRN_QUERY of %s. Remove one of the two",
-                        beside.c_str(), file.c_str());
+            warnings = beside + ":1: warning: the steps here are not used, because " + file +
+                       " has a QUIRN_QUERY. Remove one of the two\n";
     }
     const bool listsSteps = !file.ends_with(".xml");
     Owned<IPropertyTree> workunit(
         compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
-    if (listsSteps && !request.sources.empty()) {
-        const std::string source = readFile(file), code = readFile(request.sources),
-                          symbols = readObjectSection(request.object.c_str(), ".strtab");
-        warnings = findUnusedHelpers(file.c_str(), source, code, symbols) +
-                   findMisspeltFunctions(file.c_str(), source, code, symbols);
-    }
+    const OwnCode code(request.sources.empty() ? "" : readFile(request.sources), request.engine);
+    if (listsSteps)
+        warnings += findSlips(file, request.name, readListedSteps(steps)) +
+                    code.findUnused(file, readObjectSection(request.object.c_str(), ".strtab"));
     StringBuffer xml;
     toXML(workunit.get(), xml);
     fs::path directory = request.directory;
@@ -151,8 +167,8 @@ std::string embedQuery(const EmbedRequest &request)
         table.add(i + 1, type, name, file);
     }
     if (!request.sources.empty()) {
-        const std::string code = readFile(request.sources);
-        writeFile(directory / "madefrom", table.getHash() + "\n" + toText(hashBytes64(code.size(), code.data(), 0)));
+        const std::string &own = code.getText();
+        writeFile(directory / "madefrom", table.getHash() + "\n" + toText(hashBytes64(own.size(), own.data(), 0)));
         table.add(1, "MADEFROM", "", directory / "madefrom");
     }
     writeFile(directory / "resources.cpp", table.getText() + (listsSteps ? exportSteps(*workunit) : ""));

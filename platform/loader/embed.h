@@ -44,13 +44,6 @@ struct QueryDescription
 };
 /// Reads what a list of steps has left in the QUIRN_STEP_SECTION of an object file or a library (querysteps.h).
 QueryDescription readListedSteps(const std::string &section);
-/// Returns a warning for each helper in `source`, the text of `file`, that no step uses. The compiler makes nothing of
-/// it, so it is not in `symbols`, the names in the object file. `code` is what the compiler has read, without comments.
-std::string findUnusedHelpers(const char *file, const std::string &source, const std::string &code,
-                              const std::string &symbols);
-/// Does the same for each function that nothing calls, and whose name is almost that of one that helpers may override.
-std::string findMisspeltFunctions(const char *file, const std::string &source, const std::string &code,
-                                  const std::string &symbols);
 
 struct EmbedRequest
 {
@@ -63,9 +56,10 @@ struct EmbedRequest
     std::string description;       // an XML file, or the source code of `object`, which can have an XML file beside it
     std::vector<std::string> data; // become "DATA" 1, 2, ...
     std::vector<ManifestFile> manifest;
-    std::string directory;    // gets workunit.xml, resources.cpp and madefrom
-    std::string sources = {}; // a file with what the compiler has read of the author's code; empty: no "MADEFROM"
+    std::string directory; // gets workunit.xml, resources.cpp and madefrom
     std::string object = {};
+    std::string sources = {}; // a file with what the compiler has read, for OwnCode; empty: no "MADEFROM"
+    std::string engine = {};  // the folder with the engine's sources
 };
 /// Returns warnings for the author, a line each.
 std::string embedQuery(const EmbedRequest &request);

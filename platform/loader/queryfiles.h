@@ -77,7 +77,7 @@ protected:
             extra ? value.read(*extra) : value.ask(this->ctx);
         areTaken_ = true;
     }
-    template <class T> void fromRequest(const char *name, T &member)
+    template <class T> void fromRequest(const char *name, T &member, const char *constructor = __builtin_FUNCTION())
     {
         constexpr bool isPossible = std::is_constructible_v<RequestMember::Target, T *>;
         static_assert(isPossible, "fromRequest can only fill a std::string, an int64_t, a uint64_t, an RtlDecimal, a "
@@ -89,7 +89,9 @@ protected:
             rtlCheckMember(name, &member, this);
             if (values_.empty())
                 values_.reserve(4);
-            values_.push_back({rtlCheckName(name), &member});
+            values_.push_back({rtlCheckName(name), &member, constructor});
+            for (const RequestMember &earlier : values_)
+                earlier.checkIsOther(values_.back());
         }
     }
 

@@ -56,6 +56,14 @@ inline GivenFormat formatOfInput(unsigned input = 0)
     return format;
 }
 
+/// True if T has an entersLoop that is never called, because its getFlags is that of the interface.
+template <class T>
+concept hasIdleEntersLoop = requires
+{
+    requires !std::is_same_v<decltype(&T::entersLoop), decltype(&IHVundLoopArg::entersLoop)>;
+    requires std::is_same_v<decltype(&T::getFlags), decltype(&IHVundLoopArg::getFlags)>;
+};
+
 class QuerySteps
 {
     template <class F> using Bytes = std::array<unsigned char, sizeof(F)>;
@@ -189,6 +197,8 @@ public:
             using Helper = std::remove_pointer_t<std::invoke_result_t<F>>;
             helpers[id].isSplit = std::is_base_of_v<IHVundSplitArg, Helper>;
             helpers[id].number = std::is_base_of_v<IHVundWorkUnitWriteArg, Helper> ? numResults++ : 0;
+            static_assert(!hasIdleEntersLoop<Helper>, "entersLoop is only called if the helper also has "
+                                                      "unsigned getFlags() override { return LFfiltered; }");
             static_assert(isStorable<F>, "A step can use up to four local variables of the type int. "
                                          "Define others, such as texts, above QUIRN_QUERY");
             if constexpr (isStorable<F>)
@@ -283,11 +293,9 @@ template <class F> struct A_brace_is_missing_above : StepSection<F>
 
 #pragma GCC system_header // so that the compiler does not list these macros with each mistake
 
-// A variable of the block that has the name of a format hides it: -Wshadow says so.
 #define QUIRN_QUERY                                                                                                    \
-    _Pragma("GCC diagnostic warning \"-Wshadow\"")                                                                     \
-        __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),                                              \
-                       used)) inline const A_brace_is_missing_above quirnSteps = [](QuerySteps & query)
+    __attribute__((visibility("hidden"), section(QUIRN_STEP_SECTION),                                                  \
+                   used)) inline const A_brace_is_missing_above quirnSteps = [](QuerySteps & query)
 
 /// STEPS(CsvRead(...), Sort(...)) makes a step for each helper. Each reads the one before.
 #define STEPS(...) (QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_SCAN(QUIRN_EACH(__VA_ARGS__))))))

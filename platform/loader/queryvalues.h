@@ -62,7 +62,19 @@ class RequestMember
 public:
     using Target = std::variant<int64_t *, uint64_t *, double *, RtlDecimal *, bool *, std::string *>;
 
-    template <class T> RequestMember(const char *name, T *member) : name(name), member(member) {}
+    template <class T>
+    RequestMember(const char *name, T *member, const char *constructor)
+        : name(name), member(member), constructor(constructor)
+    {
+    }
+    // Refuses a constructor that fills a member with two parameters, because only the last one would count. A derived
+    // class may replace the parameter of its base.
+    void checkIsOther(const RequestMember &next) const
+    {
+        if (member == next.member && constructor == next.constructor && name != next.name)
+            throwErrorf(MSGAUD_user, RtlErrBadLayout, "%s: the parameters \"%s\" and \"%s\" fill the same member",
+                        constructor, name.c_str(), next.name.c_str());
+    }
 
     void ask(ICodeContext *ctx)
     {
@@ -104,4 +116,5 @@ private:
 
     std::string name; // the author may have put it together for this call
     Target member;
+    const char *constructor; // the class that has it
 };

@@ -381,12 +381,19 @@ double RtlFieldType::getReal(const byte *value) const
     }
 }
 
+[[noreturn, gnu::cold]] static void failAsDecimal(const RtlFieldType &type)
+{
+    throwErrorf(RtlErrBadLayout,
+                "getDecimal wants a decimal or a whole number, and the field is of type %s. Use getReal or getText",
+                type.queryText());
+}
+
 RtlDecimal RtlFieldType::getDecimal(const byte *value) const
 {
     if (kind == RtlTypeKind::decimal)
         return rtlLoadDecimal(value, size, precision, isSigned);
     if (!rtlIsWhole(*this))
-        throwUnexpected("exact number wanted from a field that is not a number");
+        failAsDecimal(*this);
     const RtlInteger integer = rtlLoadInteger(*this, value);
     return {integer.magnitude, 0, integer.negative};
 }

@@ -264,20 +264,23 @@ private:
         field.nameHash = hashName(field.name);
         skipBlanks();
         if (*at == '@')
-            field.virtualKind = parseVirtual(field.type);
+            field.virtualKind = parseVirtual(field);
         return field;
     }
-    RtlVirtual parseVirtual(const RtlFieldType &type)
+    RtlVirtual parseVirtual(const RtlField &field)
     {
-        std::string kind = takeWhile([](char c) { return c == '@' || isLetter(c); });
-        bool isPosition = type.size == 8 && rtlIsInteger(type);
-        if (kind == "@fileposition" && isPosition)
-            return RtlVirtual::fileposition;
-        if (kind == "@localfileposition" && isPosition)
-            return RtlVirtual::localfileposition;
-        if (kind == "@filename" && type.isText() && !type.size)
-            return RtlVirtual::filename;
-        fail("bad virtual field");
+        const RtlFieldType &type = field.type;
+        const std::string kind = takeWhile([](char c) { return c == '@' || isLetter(c); });
+        const bool isName = kind == "@filename", isLocal = kind == "@localfileposition";
+        if (!isName && !isLocal && kind != "@fileposition")
+            throwErrorf(RtlErrBadLayout,
+                        "Record layout: there is no %s. Virtual fields have @fileposition, @localfileposition or "
+                        "@filename",
+                        kind.c_str());
+        if (isName ? !type.isText() || type.size : type.size != 8 || !rtlIsInteger(type))
+            throwErrorf(RtlErrBadLayout, "Record layout: the type of %s has to be %s, because it is a %s",
+                        field.name.c_str(), isName ? "string" : "unsigned8 or bigunsigned8", kind.c_str());
+        return isName ? RtlVirtual::filename : isLocal ? RtlVirtual::localfileposition : RtlVirtual::fileposition;
     }
 
     // Computes the offset of each field, and a row with all defaults.

@@ -87,9 +87,11 @@ const byte *rtlTryRow(IOutputMetaData *format)
 void rtlCheckRow(const RtlRecord &wanted, const void *row)
 {
     if (!row)
-        throwErrorf(MSGAUD_user, RtlErrBadLayout,
-                    "There is no row of \"%s\" to read. Only steps of a child query have a parentExtract",
-                    wanted.queryLayout());
+        throwErrorf(
+            MSGAUD_user, RtlErrBadLayout,
+            "There is no row of \"%s\" to read. The list of rows ends before it, or it is a parentExtract. Only "
+            "steps of a child query have one, and those of a loop if its helper has buildParentExtract",
+            wanted.queryLayout());
     for (const TriedRow &known : triedRows)
         if (known.bytes.toByteArray() == row && !rtlBeginsWith(known.format, wanted))
             throwErrorf(MSGAUD_user, RtlErrBadLayout, "The code of the helper reads a row of \"%s\" as one of \"%s\"",

@@ -27,7 +27,7 @@ struct NodeRecord
     uint64_t since = 0;          // the store's last change before that session
     bool isShared = false;       // its agents answer other nodes, too
     bool isStarting = false;     // it does not answer clients yet
-    std::string interface;       // that query libraries need (libraryInterface)
+    std::string interface;       // of its build (ownInterface)
     uint32_t layout = 0;         // agents compare it with that of a request
     std::set<unsigned> channels; // that its agents serve
     std::set<std::string> querySets;

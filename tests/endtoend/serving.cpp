@@ -116,6 +116,7 @@ TEST_F(ServingTest, ContinuesWithTheQuerySetOfTheNode)
         startProgram(directory, "quirn", {"--config=node.yaml", "--port=" + other, "--querySets=shop"}, log);
     for (int i = 0; i < 3000 && readFile(log).find("Waiting for queries") == std::string::npos; ++i)
         std::this_thread::sleep_for(10ms);
+    EXPECT_NE(serve({"--port="}).status, 0) << "it could be another node";
     const Outcome refused = serve({"--port=" + other});
     EXPECT_EQ(refused.status, 1);
     EXPECT_NE(refused.says.find("serves the query set \"shop\""), refused.says.npos) << refused.says;
@@ -362,7 +363,11 @@ TEST_F(Building, FilesThatArePutBackGetANewTime)
                       data = place / "queries/a/data/a.xml";
     for (const std::string &file : {source, header, data})
         std::ofstream(file) << "new";
+    fs::create_directories(place / "build/release");
+    write("build/release/.ninja_log", ""); // somebody has built with cmake alone
+    fs::last_write_time(source, now - 1h);
     build();
+    EXPECT_LT(fs::last_write_time(source), now) << "it may be what was built";
     for (const std::string &file : {source, data})
         std::ofstream(file) << "old";
     for (const std::string &file : {source, header, data})
@@ -388,10 +393,23 @@ TEST_F(Building, EverythingIsMadeOfTheSameSources)
     EXPECT_EQ(readFile(place / "built"), "122222");
 }
 
+TEST_F(Building, EndsWithWhoeverHasStartedIt)
+{
+    write("make", "(sleep 1; touch late) & touch begun; wait");
+    const std::string shell = "cd '" + place.path + "'; . '" + (projectRoot() / "tools/prepare.sh").string() +
+                              "'; PATH=bin:$PATH; (attend build release) & "
+                              "until [ -e begun ]; do sleep 0.1; done; kill \\$!; wait; sleep 1.2; [ ! -e late ]";
+    EXPECT_EQ(system(("bash -c \"" + shell + "\" 2>" + place / "said").c_str()), 0) << readFile(place / "said");
+}
+
 TEST_F(Building, ShowsWhatTheCompilerSaysOfQueries)
 {
-    const std::string query = "/queries/a/a.cpp:5: warning: odd\n", engine = "/kzn/b.cpp:5: warning: new\n";
-    write("make", "printf '[1/3] Building a\n" + query + "[2/3] Building b\n" + engine + "'");
+    const std::string shadows = "/queries/a/a.cpp:4: warning: x shadows a member of A [-Wshadow]\n",
+                      usual = "/queries/a/a.cpp: In constructor A::A(int):\n" + shadows,
+                      query = "/queries/a/a.cpp: In member function A::a():\n" + shadows +
+                              "/queries/a/a.cpp:5: warning: odd\n",
+                      engine = "/kzn/b.cpp:5: warning: new\n";
+    write("make", "printf '[1/3] Building a\n" + usual + query + "[2/3] Building b\n" + engine + "'");
     EXPECT_EQ(build(), "Building (release)\n  1 of 3\n  2 of 3\n" + query);
 }
 

@@ -604,6 +604,11 @@ TEST_F(ListenerTest, TooManyClientsAreToldSo)
     EXPECT_EQ(ask(block("<foo/>")), special("E" + error(1419, "Too many active queries")) + end);
     EXPECT_EQ(ask("GET /any/foo HTTP/1.1\r\nHost: h\r\n\r\n"),
               "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later");
+    EXPECT_TRUE(soon([&] { return sink->failed == 2; }));
+    const std::string log = sink->takeLines(), line = "Too many active queries";
+    const size_t first = log.find(line);
+    EXPECT_NE(first, log.npos) << log;
+    EXPECT_EQ(log.find(line, first + 1), log.npos) << log; // it stands for both
     sink->mayGoOn.signal();
     EXPECT_EQ(hearAll(*busy), block(result) + end);
     EXPECT_EQ(ask(block("<foo><x>1</x></foo>")), block(result) + end);

@@ -156,7 +156,7 @@ TEST(LibraryCheck, RefusesFilesThatTwoActivitiesWriteAtOnce)
 TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
 {
     static const Owned<IOutputMetaData> placed(createRecordMeta("unsigned4 id; unsigned8 place @fileposition"));
-    static IOutputMetaData *format;
+    static IOutputMetaData *format, *shown, *written;
     struct Read : CVundArgOf<IHVundDiskReadArg>
     {
         Read() : CVundArgOf(format) {}
@@ -164,12 +164,12 @@ TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
     };
     struct Result : CVundArgOf<IHVundWorkUnitWriteArg>
     {
-        Result() : CVundArgOf(format) {}
+        Result() : CVundArgOf(shown) {}
         int getSequence() override { return 0; }
     };
     struct Write : CVundArgOf<IHVundDiskWriteArg>
     {
-        Write() : CVundArgOf(metaOf(false)) {}
+        Write() : CVundArgOf(written) {}
         char *getFileName() override { return rtlCopyText("towns::all"); }
     };
     const struct
@@ -177,15 +177,21 @@ TEST(LibraryCheck, RefusesPositionsInAFileThatIsBeingReplaced)
         IOutputMetaData *format;
         const char *after;
         bool isRefused;
-    } cases[] = {{placed.get(), "", true}, {placed.get(), " after='3'", false}, {metaOf(false), "", false}};
+        bool addsToFile = false; // the new file is made from the old one
+    } cases[] = {{placed.get(), "", true},
+                 {placed.get(), " after='3'", false},
+                 {placed.get(), "", false, true},
+                 {metaOf(false), "", false}};
     for (const auto &one : cases) {
         format = one.format;
-        TestLibrary library("libcheck.so",
-                            ("<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
-                             "<Activity id='3' kind='diskwrite' in='2'/><Activity id='4' kind='diskread'" +
-                             std::string(one.after) +
-                             "/><Activity id='5' kind='workunitwrite' in='4'/></Subgraph></Graph>")
-                                .c_str());
+        written = one.addsToFile ? format : metaOf(false);
+        shown = one.addsToFile ? metaOf(false) : format;
+        const std::string inputs[] = {one.addsToFile ? "4" : "2", one.addsToFile ? "2" : "4"};
+        TestLibrary library("libcheck.so", "<Graph name='graph1'><Subgraph id='1'><Activity id='2' kind='null'/>"
+                                           "<Activity id='3' kind='diskwrite' in='" +
+                                               inputs[0] + "'/><Activity id='4' kind='diskread'" + one.after +
+                                               "/><Activity id='5' kind='workunitwrite' in='" + inputs[1] +
+                                               "'/></Subgraph></Graph>");
         library.helper(2, makeArg<IHVundArg>).helper(3, []() -> IHVundArg * { return new Write; });
         library.helper(4, []() -> IHVundArg * { return new Read; });
         library.helper(5, []() -> IHVundArg * { return new Result; });

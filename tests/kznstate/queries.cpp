@@ -14,7 +14,7 @@
 #include "kzn/kznstate/versionchoice.h"
 #include "launcher/checkpackages.h"
 #include "launcher/servingnodes.h"
-#include "platform/core/process.h"
+#include "platform/loader/dllentry.h"
 #include "platform/loader/publish.h"
 #include "platform/loader/resources.h"
 #include "platform/observe/health.h"
@@ -74,7 +74,7 @@ protected:
     void registerOldLibrary(const char *name)
     {
         std::string content = readFile(builtLibrary("people"));
-        const std::string interface = std::string(libraryInterface) + queryBuildVersion();
+        const std::string interface = ownInterface();
         content.replace(content.find(interface), interface.size(), interface.size(), '0');
         const std::string path = std::string(directory) + "/" + name;
         std::ofstream(path) << content;
@@ -304,7 +304,7 @@ TEST_F(Served, NothingIsPublishedForNodesThatCouldNotLoadIt)
     EXPECT_EQ(refusal("sales"), "");
     changeNodeRecords(quirnName.text(), [](NodeRecords &nodes) {
         for (auto &[address, node] : nodes)
-            node.interface = "of before";
+            node.interface = std::string(libraryInterface) + "0.9.9";
     });
     EXPECT_EQ(refusal("sales"), "1411: Nothing was published: the nodes that serve sales run another version of Quirn. "
                                 "Restart them with this version first");

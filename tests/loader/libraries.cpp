@@ -1,6 +1,7 @@
 #include "platform/core/containers.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/embed.h"
+#include "platform/loader/owncode.h"
 #include "platform/loader/plugins.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
@@ -263,15 +264,6 @@ TEST_F(Libraries, PluginsThatFailAreSkipped)
     EXPECT_STREQ(path.text(), ("x:" + plugins.string()).c_str());
 }
 
-static std::string runScript(const TestDirectory &directory, const std::string &script, const std::string &options)
-{
-    const std::string out = directory / "out";
-    const std::string command = "cmake -D ROOT=" + directory.path + " " + options + " -D COMPILER=g++ -D OUT=" + out +
-                                " -P '" + projectRoot().string() + "/cmake/" + script + "'";
-    EXPECT_EQ(system(command.c_str()), 0);
-    return readFile(out);
-}
-
 /// Data is made again when this changes.
 TEST(OwnCode, IsWhatTheCompilerReadsOfItsAuthor)
 {
@@ -282,9 +274,18 @@ TEST(OwnCode, IsWhatTheCompilerReadsOfItsAuthor)
     writeFile(directory / "queries/names.h", "#define NAMES \"a  //b\" // 2 blanks\n");
     writeFile(directory / "queries/one/one.h",
               "  #include \"../names.h\"\n/* no code */\n#if ENGINE\nint one;\n#endif\n");
-    writeFile(
-        directory / "queries/one/one.cpp",
-        "#include <querylib.h>\n#include <cstddef>\n#include \"one.h\"\n#if 0\nint two;\n#endif\nint c = ENGINE;\n");
-    EXPECT_EQ(runScript(directory, "OwnCode.cmake", "-D SOURCE=" + directory / "queries/one/one.cpp"),
-              "#define NAMES \"a  //b\"\nint one;\nint c = ENGINE;\n");
+    const std::string source = directory / "queries/one/one.cpp",
+                      head = "#include <querylib.h>\n#include <cstddef>\n#include \"one.h\"\n";
+    const auto read = [&](const std::string &code, const std::string &options) {
+        writeFile(source, head + code);
+        const std::string command =
+            "c++ -E " + options + " -I" + directory / "platform/loader" + " " + source + " -o " + source + ".code";
+        EXPECT_EQ(system(command.c_str()), 0);
+        return OwnCode(readFile(source + ".code"), directory.path).getText();
+    };
+    const std::string code = "#if 0\nint two;\n#endif\nint c = TOWN;\nchar d[] = NAMES R\"(e\n\n\nf)\";\n";
+    const std::string text = read(code, "-DTOWN=7");
+    EXPECT_EQ(text, "int one;\nint c = 7;\nchar d[] = \"a  //b\" R\"(e\n\n\nf)\";\n");
+    EXPECT_EQ(read("// A note\n\n" + code + "/* and\n\nanother */\n", "-DTOWN=7"), text);
+    EXPECT_NE(read(code, "-DTOWN=8"), text);
 }

@@ -2,8 +2,8 @@
 
 // Real shared objects, made by the compiler while a test runs.
 
+#include "platform/loader/dllentry.h"
 #include "platform/loader/embed.h"
-#include "platform/loader/resources.h"
 #include "tests/kit/directory.h"
 
 #include <cstdlib>
@@ -19,7 +19,7 @@ inline void writeFile(const std::filesystem::path &path, std::string_view text)
 }
 
 /// What makes a source file one of a query library.
-inline std::string libraryHead(const std::string &interface = libraryInterface)
+inline std::string libraryHead(const std::string &interface = ownInterface())
 {
     return "#include \"platform/loader/resources.h\"\nQUIRN_LIBRARY(\"" + interface + "\")\n";
 }

@@ -1,6 +1,7 @@
 // What the compiler makes of the list of steps in the source of a query.
 
 #include "platform/loader/embed.h"
+#include "platform/loader/owncode.h"
 #include "platform/loader/querylib.h"
 #include "platform/tree/xml.h"
 #include "tests/kit/errors.h"
@@ -13,6 +14,16 @@ const RowFormat word("string word; unsigned4 count");
 struct Own : CVundArgOf<IHVundLoopArg> // serves several kinds of steps
 {
 };
+
+struct Leaves : CVundArgOf<IHVundLoopArg>
+{
+    bool entersLoop(unsigned, const void *) override { return false; }
+};
+struct LeavesAtOnce : Leaves
+{
+    unsigned getFlags() override { return LFfiltered; }
+};
+static_assert(hasIdleEntersLoop<Leaves> && !hasIdleEntersLoop<LeavesAtOnce> && !hasIdleEntersLoop<Own>);
 
 constexpr StepSection chain = [](QuerySteps &query) {
     query.option("timeLimit", "5 < \"6\"");
@@ -160,46 +171,36 @@ TEST(Steps, NameTheLineOfAMistake)
                                "no query, move it to a folder below");
 }
 
-TEST(Steps, OverrideWhatTheyAreMeantTo)
+/// The compiler's names for functions and the tables of classes are in the object file, if anything uses them.
+TEST(Steps, LeaveNothingUnused)
 {
-    const std::string symbols = "_ZN16IHVundFilterArg11canMatchAnyEv _ZN6Adults5Order8isValid2Ev "
-                                "_ZN6Adults7acceptsEPKv _ZN16IHVundFilterArg7isValidEv",
-                      begin = "struct Adults : Filter\n{\n    bool accepts(const void *) override { return true; }\n";
+    const std::string
+        symbols = "_ZN16IHVundFilterArg11canMatchAnyEv _ZN7CReadOfI18IHVundIndexReadArgE6chooseER10Conditions "
+                  "_ZTV6Adults _ZN6Adults5Order8isValid2Ev _ZN6Adults7acceptsEPKv _ZN16IHVundFilterArg7isValidEv",
+        old = "struct Old : Base<int>\n{\n    Old() : Base(2) {}\n    int old;\n};\n";
     const struct
     {
-        const char *function, *warning;
-    } cases[] = {
-        {"bool canMatchAnny() { return false; }",
-         "q.cpp:4: warning: nothing calls canMatchAnny; did you mean canMatchAny?\n"},
-        {"bool canmatchany() const\n{ return false; }",
-         "q.cpp:4: warning: nothing calls canmatchany; did you mean canMatchAny?\n"},
-        {"bool canMatchAny() { return false; }", ""},
-        {"bool isGrown() { return true; }", ""},
-        {"struct Order : ICompare { bool isValid2() { return true; } };", ""}, // overrides a function of ICompare
-        {"bool isInvalid() { return false; } int n = isInvalid();", ""},
-    };
-    for (const auto &[function, warning] : cases)
-        EXPECT_EQ(findMisspeltFunctions("q.cpp", begin + function + "\n};\n", begin + function, symbols), warning);
-}
-
-/// The compiler's names for the tables of used classes are in the object file.
-TEST(Steps, LeaveOutNoHelper)
-{
-    const std::string old = "struct Old : Base<int>\n{\n    void run() override {}\n};\n";
-    const struct
-    {
-        std::string code, object;
+        std::string code;
         const char *warning;
     } cases[] = {
-        {old, "_ZTV3Old", ""},
-        {old + "struct Sorted : Old { struct Order : ICompare {} order; };", "_ZTV3Old_ZTVN6Sorted5OrderE", ""},
-        {"#define MAKE(Name) struct Name : Base {};", "", ""},
-        {"struct Cents : RtlDecimal {};\nstruct Rounded : Cents {};\n" + old, "_ZTV3Old", ""}, // they have no table
-        {old, "_ZTV5Older", "q.cpp:1: warning: no step uses Old. Write it into STEPS, or remove it\n"},
-        {old + "template <int n> class New final\n    : public Old { void run() override; };", "_ZTV3Old",
-         "q.cpp:5: warning: no step uses New. Write it into STEPS, or remove it\n"},
+        {"struct Adults : Filter {\nbool canMatchAnny() { return false; } };",
+         "q.cpp:8: warning: nothing calls canMatchAnny; did you mean canMatchAny?\n"},
+        {"struct Adults : Filter {\nbool canmatchany() const\n{ return false; } };",
+         "q.cpp:8: warning: nothing calls canmatchany; did you mean canMatchAny?\n"},
+        {"void chose(Conditions &) {}\nint chosen;", "q.cpp:7: warning: nothing calls chose; did you mean choose?\n"},
+        {"bool canMatchAny() { return false; }", ""},
+        {"bool isGrown() { return true; }", ""},
+        {"struct Order : ICompare { bool isValid2() { return true; } } order;", ""}, // overrides a function of ICompare
+        {"bool isInvalid() { return false; } int n = isInvalid();", ""},
+        {old, "q.cpp:7: warning: no step uses Old. Write it into STEPS, or remove it\n"},
+        {"template <int n> class New final\n    : public Base { void run() override; };",
+         "q.cpp:7: warning: no step uses New. Write it into STEPS, or remove it\n"},
+        {"struct Cents : RtlDecimal {};\nCents most;", ""}, // has no table
+        {old + "struct Adults : Old { Adults() { run(); } };", ""},
+        {"#define MAKE(Name) struct Name : Base {};", ""},
+        {"# 1 \"old.h\"\n" + old, ""}, // other queries can use it
+        {"const char *text = R\"(\n" + old + ")\";", ""},
     };
-    for (const auto &[code, object, warning] : cases)
-        EXPECT_EQ(findUnusedHelpers("q.cpp", code, code, object), warning) << code;
-    EXPECT_EQ(findUnusedHelpers("q.cpp", "#include \"old.h\"", old, ""), "") << "other queries can use it";
+    for (const auto &[code, warning] : cases)
+        EXPECT_EQ(OwnCode("# 7 \"q.cpp\"\n" + code, "/engine").findUnused("q.cpp", symbols), warning) << code;
 }

@@ -104,14 +104,12 @@ std::string check(const std::string &query, const Helpers &helpers)
 
 } // namespace
 
-#pragma GCC diagnostic push // QUIRN_QUERY asks for more warnings
 constexpr unsigned lineOfQuery = __LINE__ + 1;
 QUIRN_QUERY
 {
     query.option("timeLimt", "5000");
     STEPS(RequestRows(order, "orders"), QueryResult("Orders"));
 };
-#pragma GCC diagnostic pop
 
 TEST(Slips, AreToldWithTheirLine)
 {

@@ -1,5 +1,5 @@
-// quirnembed --name NAME --query FILE.xml --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE FILE ...]
-// quirnembed --name NAME --query FILE.cpp --object FILE.o --out DIR ...
+// quirnembed --name NAME --query FILE.xml --out DIR [--data FILE...] [--manifest TYPE FILE ...]
+// quirnembed --name NAME --query FILE.cpp --object FILE.o --sources FILE --engine DIR --out DIR ...
 // Makes the resources of a query library; run by quirn_add_query_library.
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
@@ -26,6 +26,8 @@ static bool readArguments(int argc, char **argv, EmbedRequest &request)
             request.directory = argument;
         else if (option == "--sources")
             request.sources = argument;
+        else if (option == "--engine")
+            request.engine = argument;
         else if (option == "--data")
             request.data.push_back(argument);
         else if (option == "--manifest")
@@ -44,8 +46,8 @@ int main(int argc, char **argv)
 {
     EmbedRequest request;
     if (!readArguments(argc, argv, request)) {
-        fputs("Usage: quirnembed --name NAME --query FILE --out DIR [--sources FILE] [--data FILE...] [--manifest TYPE "
-              "FILE ...]\n",
+        fputs("Usage: quirnembed --name NAME --query FILE --out DIR [--data FILE...] [--manifest TYPE FILE "
+              "...]\n",
               stderr);
         return 2;
     }

@@ -9,7 +9,7 @@ struct Guests : CVundArgOf<IHVundInlineTableArg>
     uint64_t getRowCount() override { return uint64_t(requestInt(ctx, "count")); }
     size32_t buildRow(ARowBuilder &out, uint64_t i) override
     {
-        return guest.write(out).put("guest " + std::to_string(i + 1)).finish();
+        return guest.write(out).put(GUEST + std::to_string(i + 1)).finish();
     }
 };
 
