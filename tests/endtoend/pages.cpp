@@ -158,64 +158,83 @@ TEST(Pages, ShowCodeThatIsBuilt)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // other tests try the programs with them
+
 namespace {
 
-/// Writes the commands of a page as a script for pages/machine.
-std::string scriptOf(const std::string &page, const fs::path &folder)
+/// Makes the script that pages/machine runs: what a page shows, in its order.
+class PageScript
 {
-    std::string script;
-    const auto give = [&](const char *command, const std::string &argument, const std::string &text) {
-        script += std::string(command) + " '" + argument + "' <<'END OF TEXT'\n" + text + "END OF TEXT\n";
-    };
-    for (const Block &block : readBlocks(page)) {
-        const std::map<std::string, std::string> interpreters{{"python", "python3"},
-                                                              {"js", "node --input-type=module"}};
-        if (block.language == "cpp" || block.language == "csv") {
-            script += "# " + block.file + "\n"; // so that the machine has this example
-            continue;
+public:
+    explicit PageScript(fs::path folder) : folder(std::move(folder)) {}
+    void add(const Block &block)
+    {
+        if (block.language == "cpp" || block.language == "csv") { // is built (see above)
+            text += "# " + block.file + "\n";                     // so that the machine has this example
+            return;
         }
-        script += "at '" + block.place + "'\n";
-        const YAML::Node options = readOptions(block);
-        if (!block.test.empty()) {
-            script += block.test + "\n";
-        } else if (!block.file.empty()) {
-            give("write", block.file, block.text);
-        } else if (options.size()) { // belong into the reader's copy of the configuration
-            const std::string changed = folder / "changed.yaml";
-            writeConfiguration(changed, 9876, block.text);
-            give("write", "FILE", options["quirn"] ? block.text : readFile(changed) + "\n");
-        } else if (!block.language.empty()) {
-            const auto interpreter = interpreters.find(block.language);
-            EXPECT_TRUE(interpreter != interpreters.end()) << block.place << ": nothing can run this block";
-            if (interpreter != interpreters.end())
-                give(interpreter->second.c_str(), "-", block.text);
-        } else if (!block.text.starts_with("$ ")) {
-            script += block.text;
-        } else { // each command has its output below it
-            std::istringstream lines(block.text);
-            std::string output;
-            bool continues = false;
-            const auto compare = [&] {
-                if (!output.empty())
-                    give("prints", block.place, output);
-                output.clear();
-            };
-            for (std::string line; std::getline(lines, line);) {
-                if (line.starts_with("$ ")) {
-                    compare();
-                    script += "at '" + block.place + "' shows\n" + line.substr(2) + "\n";
-                } else if (continues) {
-                    script += line + "\n";
-                } else {
-                    output += line + "\n";
-                }
-                continues = (continues || line.starts_with("$ ")) && (line.ends_with("\\") || line.ends_with("|"));
-            }
-            compare();
-        }
+        text += "at '" + block.place + "'\n";
+        if (!block.test.empty())
+            text += block.test + "\n";
+        else if (!block.file.empty())
+            give("write '" + block.file + "'", block.text);
+        else if (const YAML::Node options = readOptions(block); options.size())
+            give("write FILE", wholeConfiguration(block, options));
+        else if (block.language == "python")
+            give("python3 -", block.text);
+        else if (block.language == "js")
+            give("node --input-type=module -", block.text);
+        else if (!block.language.empty())
+            ADD_FAILURE() << block.place << ": nothing runs blocks of the language " << block.language;
+        else if (block.text.starts_with(prompt))
+            addSession(block);
+        else
+            text += block.text;
     }
-    return script;
-}
+
+    std::string text;
+
+private:
+    static constexpr std::string_view prompt = "$ ";
+
+    void give(const std::string &command, const std::string &input)
+    {
+        text += command + " <<'END OF TEXT'\n" + input + "END OF TEXT\n";
+    }
+    /// Options belong into the reader's copy of the configuration.
+    std::string wholeConfiguration(const Block &block, const YAML::Node &options) const
+    {
+        if (options["quirn"])
+            return block.text;
+        const std::string changed = folder / "changed.yaml";
+        writeConfiguration(changed, 9876, block.text);
+        return readFile(changed) + "\n";
+    }
+    /// Each command has its output below it.
+    void addSession(const Block &block)
+    {
+        std::istringstream lines(block.text);
+        std::string output;
+        bool isCommand = false;
+        const auto compare = [&] {
+            if (!output.empty())
+                give("prints", std::exchange(output, ""));
+        };
+        for (std::string line; std::getline(lines, line);) {
+            if (line.starts_with(prompt)) {
+                compare();
+                text += "at '" + block.place + "' shows\n" + line.substr(prompt.size()) + "\n";
+                isCommand = true;
+            } else {
+                (isCommand ? text : output) += line + "\n";
+            }
+            isCommand = isCommand && (line.ends_with("\\") || line.ends_with("|"));
+        }
+        compare();
+    }
+
+    const fs::path folder;
+};
 
 struct PageTest : testing::TestWithParam<std::string>
 {
@@ -223,25 +242,27 @@ struct PageTest : testing::TestWithParam<std::string>
 
 } // namespace
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // the programs are tried with them elsewhere
 TEST_P(PageTest, ShowsCommandsThatWork)
 {
     const TestDirectory place;
-    const std::string script = scriptOf(GetParam(), place.path),
-                      machine = projectRoot() / "tests/endtoend/pages/machine";
-    if (script.empty())
+    PageScript script(place.path);
+    for (const Block &block : readBlocks(GetParam()))
+        script.add(block);
+    if (script.text.empty())
         return; // a page without commands
-    std::ofstream(place / "script") << script;
+    std::ofstream(place / "script") << script.text;
     const unsigned short port = reservePort(), second = reservePort(), web = reservePort();
     std::string network = ClusterNode(place.path, "any", 0).host;
     network.pop_back();
     std::ostringstream command;
     command << "PORT=" << port << " SECOND_PORT=" << second << " WEB_PORT=" << web << " NETWORK=" << network
-            << " PROJECT='" << projectRoot().string() << "' BUILD='" << builtFile("") << "' setsid '" << machine
-            << "' '" << place.path << "' >'" << place.path << "/said' 2>&1";
+            << " PROJECT='" << projectRoot().string() << "' BUILD='" << builtFile("") << "' setsid '"
+            << projectRoot().string() << "/tests/endtoend/pages/machine' '" << place.path << "' >'" << place.path
+            << "/said' 2>&1";
     EXPECT_EQ(system(command.str().c_str()), 0) << readFile(place / "said");
 }
 
 INSTANTIATE_TEST_SUITE_P(Pages, PageTest, testing::ValuesIn(listPages()),
                          [](const auto &page) { return fs::path(page.param).stem().string(); });
+
 #endif

@@ -1,5 +1,5 @@
-# In place of tools/prepare.sh: takes the query libraries that were built with the tests, and builds only others.
-say() { printf '%s\n' "$*" >&2; }
+# tools/prepare.sh, but a build takes the query libraries that were built with the tests, and builds only others.
+. "$PROJECT/tools/prepare.sh"
 install_missing() { :; }
 build() {
   local source name library ready others=()
