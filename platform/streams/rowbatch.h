@@ -30,7 +30,7 @@ struct RowDemand
     bool areKept = true;             // false: the reader looks at each row once, in order, and does not keep it
     unsigned expected = 0;           // how many the reader will probably want from now on, if more than `most`
     const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
-    const void *last = nullptr;      // borrowed; see `order`
+    const void *last = nullptr;      // a row, borrowed; see `order`
     bool severalGroups = false;      // the reader takes rows of several groups at once: see RowBatch::groupEnds
 
     /// Returns what an activity wants of its input if it drops or changes rows to make those that are wanted of it.

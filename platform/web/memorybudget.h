@@ -48,7 +48,7 @@ public:
     void clear()
     {
         if (held)
-            shared->take(client, -std::exchange(held, 0), UINT64_MAX);
+            shared->take(client, -std::exchange(held, 0), UINT64_MAX); // gives it back
     }
 
 protected:
@@ -60,7 +60,7 @@ protected:
 class MemoryBudget : public SharedRoom
 {
 public:
-    /// The texts are for whoever could not have had so much alone, and for others.
+    /// `tooLarge` is said to whoever holds most of the memory, `tooMany` to all others.
     MemoryBudget(int error, const char *tooLarge, const char *tooMany)
         : error(error), tooLarge(tooLarge), tooMany(tooMany)
     {
