@@ -151,8 +151,8 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
 
 void CQuirnServerContext::findNewNames(const IPropertyTree &request)
 {
+    const SentNames *const known = factory->querySentNames();
     anyName(request, [&](const char *name) {
-        SentNames *const known = factory->querySentNames();
         if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
             newNames.insert(name);
         return newNames.size() == SentNames::mostNames;

@@ -35,7 +35,7 @@ inline uint32_t markOf(const char *pageStart, const RowHead *head)
 }
 inline RowHead *placeAt(char *pageStart, uint32_t mark) { return reinterpret_cast<RowHead *>(pageStart + mark - 1); }
 
-/// What a thread has in hand: the page of a heap from which it takes its rows.
+/// A page of a heap that one thread allocates from.
 struct Hand
 {
     SizeHeap *heap = nullptr;

@@ -196,7 +196,7 @@ public:
 
 private:
     Linked<IFileDescriptor> desc;
-    const bool isApart; // from the catalogue, until all new files are complete
+    const bool isApart;
 };
 
 // If a file is on several clusters, this describes it as it is on one of them.

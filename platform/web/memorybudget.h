@@ -48,7 +48,7 @@ public:
     void clear()
     {
         if (held)
-            shared->take(client, -std::exchange(held, 0), UINT64_MAX); // gives it back
+            shared->take(client, -std::exchange(held, 0), UINT64_MAX);
     }
 
 protected:
@@ -60,7 +60,7 @@ protected:
 class MemoryBudget : public SharedRoom
 {
 public:
-    /// `tooLarge` is said to whoever holds most of the memory, `tooMany` to all others.
+    /// The texts are for whoever could not have had so much alone, and for others.
     MemoryBudget(int error, const char *tooLarge, const char *tooMany)
         : error(error), tooLarge(tooLarge), tooMany(tooMany)
     {

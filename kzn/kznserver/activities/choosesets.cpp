@@ -75,7 +75,6 @@ public:
             if (std::exchange(anyThisGroup, false))
                 return nullptr;
             gatherGroup();
-            done = !gathered.length();
         }
         return nullptr;
     }
@@ -111,11 +110,10 @@ private:
         for (Set &set : sets)
             set.count = 0;
         gathered.clear();
-        while (quirnmem::OwnedRow row{inputStream->nextRow()}) {
-            if (Set *set = setOf(row.get()))
+        done = !inputStream->nextGroup(gathered);
+        for (const void *row : gathered)
+            if (Set *set = setOf(row))
                 ++set->count;
-            gathered.append(row.detach());
-        }
         for (Set &set : sets)
             calculateSelection(set);
     }

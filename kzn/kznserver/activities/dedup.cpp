@@ -149,9 +149,7 @@ public:
             return row;
         if (eof || std::exchange(anyThisGroup, false))
             return nullptr;
-        while (const void *row = inputStream->nextRow())
-            group.append(row);
-        eof = !group.length();
+        eof = !inputStream->nextGroup(group);
         dedupGroup();
         return nextSurvivor();
     }
