@@ -109,6 +109,7 @@ QUIRN_QUERY
 {
     query.option("timeLimit", "200");
     query.option("memoryLimit", "50000000");
+    query.option("sinkMode", "parallel");
     STEPS(RequestRows(person, "people"), IsAdult, QueryResult("Adults"));
     STEPS(RequestRows(note, "notes"), Sort("author, -day"), GroupBy("author"), FirstRows(2), QueryResult("Notes"));
     STEPS(RequestRows(note, "tagged"), TagsAgain, Labels, QueryResult("Labels"));
