@@ -9,13 +9,14 @@
 #include "tests/endtoend/node.h"
 #include "tests/kit/port.h"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <regex>
 #include <set>
 #include <sstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
