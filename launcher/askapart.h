@@ -3,9 +3,13 @@
 // Calls code of queries in a process of its own, because it may crash, or never return.
 
 #include "platform/core/caught.h"
+#include "platform/core/error.h"
+#include "platform/loader/steplines.h"
+#include "platform/runtime/steperror.h"
 
 #include <fcntl.h>
 #include <string>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,15 +36,19 @@ template <class Ask> std::string askApart(Ask ask)
 }
 
 /// Returns why load() fails, or nothing. The code of a library may also end the process that loads it, or never return.
-template <class Load> std::string findFailureApart(Load load)
+template <class Load> std::string findFailureApart(const char *library, Load load)
 {
     constexpr char sound[] = "sound";
+    static auto &step = *static_cast<std::atomic<unsigned> *>(
+        mmap(nullptr, sizeof(unsigned), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    step = 0;
     std::string answer;
     // Another thread may have held a lock when the first process began, which then waits for ever.
     for (const unsigned patienceSeconds : {10, 60})
         if (answer.empty())
             answer = askApart([&]() -> std::string {
                 alarm(patienceSeconds);
+                stepBeingLoaded = &step;
                 try {
                     (void)load();
                     return sound;
@@ -49,5 +57,8 @@ template <class Load> std::string findFailureApart(Load load)
                     return messageOf(*failure);
                 }
             });
-    return answer == sound ? "" : answer.empty() ? "the process that loads it ends or hangs" : answer;
+    if (!answer.empty())
+        return answer == sound ? "" : answer;
+    const char *const text = "the process that loads it ends or hangs";
+    return step ? "Activity " + std::to_string(step) + ": " + text + findLineOfStep(library, step) : text;
 }

@@ -78,7 +78,7 @@ inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
 {
     allowDllPath(path.c_str());
     const auto load = [&path] { return Owned<IQueryDll>(createQueryDll(path.c_str())); };
-    if (const std::string mistake = findFailureApart(load); !mistake.empty())
+    if (const std::string mistake = findFailureApart(path.c_str(), load); !mistake.empty())
         throwError(MSGAUD_user, DllErrCannotLoad, mistake.c_str());
     return load();
 }

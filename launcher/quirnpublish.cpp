@@ -121,8 +121,7 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
         const std::string queryId = id ? id : queryIdOf(library);
         try {
             if (const auto found = refused.find(queryId); found != refused.end())
-                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s%s", library, found->second.c_str(),
-                            findLine(library, found->second.c_str()).c_str());
+                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s", library, found->second.c_str());
             checkQueryId(queryId);
             if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str()))
                 checkLibrary(library);

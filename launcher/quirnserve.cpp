@@ -500,9 +500,10 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 static int makeData(int argc, const char **argv)
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const std::string mistake = findFailureApart([&] {
+    const char *const library = argv[argc - 1] + strlen(loadOption);
+    const std::string mistake = findFailureApart(library, [&] {
         removeLog();
-        checkLibrary(argv[argc - 1] + strlen(loadOption));
+        checkLibrary(library);
     });
     if (!mistake.empty()) {
         fprintf(stderr, "%s\n", mistake.c_str());

@@ -74,7 +74,7 @@ private:
             const IPropertyTree *query = published->findChild("Query", "@id", id.c_str());
             if (query && getInstalledName(library) == query->queryAttribute("@dll"))
                 return true; // it has not changed
-            const std::string mistake = findFailureApart([&] { checkQuery(library.c_str()); });
+            const std::string mistake = findFailureApart(library.c_str(), [&] { checkQuery(library.c_str()); });
             if (!mistake.empty())
                 refused += id + '\0' + mistake + '\0';
             return !mistake.empty();

@@ -584,7 +584,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@maxHttpConnectionRequests", none, Int, 0, any, readElsewhere,
           "Requests that a client may send on one HTTP connection. 0: one", "maxHttpConnectionRequests: 1000"},
          {"@maxHttpKeepAliveWait", none, Int, 5000, any, readElsewhere,
-          "Milliseconds that an HTTP connection stays open while it waits for the next request"},
+          "Milliseconds that an HTTP connection stays open while it waits for the next request. After a long reply, "
+          "the client gets 100 ms more for each KB, at most 5 minutes"},
          {"@tokenHosts", none, Text, "*", any, readElsewhere,
           "Hosts that receive the client's login when a query calls a web service, separated by commas"},
          {"@allowedPipePrograms", none, Text, none, any, readElsewhere,

@@ -15,9 +15,11 @@
 #include "platform/core/caught.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/steplines.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/steperror.h"
 #include "platform/tree/config.h"
 #include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
@@ -253,7 +255,9 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 void CQueryFactory::suspend(const IException *reason)
 {
     queryReloadQueue().noteFailure();
-    const std::string message = messageOf(*reason);
+    std::string message = messageOf(*reason);
+    if (auto *ofStep = dynamic_cast<const IStepError *>(reason))
+        message += findLineOfStep(dll->queryDll()->queryPath(), ofStep->queryStep());
     setLoadFailed(message.c_str());
     const std::string text = std::string("Query ") + id.get() + " suspended: " + message;
     if (!isOnlyChecked() && isDueAgain(text.c_str()))

@@ -1,8 +1,8 @@
 #include "platform/core/runscope.h"
 
 #include <chrono>
+#include <exception>
 #include <pthread.h>
-#include <system_error>
 #include <thread>
 
 constinit thread_local IRunCheck *currentRun = nullptr;
@@ -27,7 +27,7 @@ void awaitNextMoment()
 {
     try {
         [[maybe_unused]] static const bool isCounted = (std::thread(countMoments).detach(), true);
-    } catch (const std::system_error &) { // the system has no thread left: the next run tries it again
+    } catch (const std::exception &) { // there is no thread or memory left: the next run tries it again
         return;
     }
     if (!isMomentAwaited.load(std::memory_order_relaxed)) {

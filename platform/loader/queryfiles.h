@@ -92,6 +92,8 @@ protected:
             values_.push_back({rtlCheckName(name), &member, constructor});
             for (const RequestMember &earlier : values_)
                 earlier.checkIsOther(values_.back());
+            if (__builtin_expect(rtlEarlyRequest != nullptr, 0))
+                values_.back().ask(rtlEarlyRequest);
         }
     }
 

@@ -151,11 +151,11 @@ TEST_F(ServingTest, CodeThatMisreadsItsRowsWritesNoData)
 {
     setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
     compileQueryLibrary(directory, "people_data", nullptr, R"(#include <querylib.h>
-static const RowFormat person("string name; string town"), other("string town; string name");
+static const RowFormat person("string name; string town"), longer("string name; string town; string land");
 struct IsElsewhere : CVundArgOf<IHVundFilterArg>
 {
     IsElsewhere() : CVundArgOf(person) {}
-    bool accepts(const void *row) override { return other.read(row).getText(0) != "Ulm"; }
+    bool accepts(const void *row) override { return longer.read(row).getText(2) != "Ulm"; }
 };
 QUIRN_QUERY { STEPS(CsvRead("people.csv", ",", 1, person), IsElsewhere, DiskWrite("people::all")); };)");
     std::ofstream(directory + "/people.csv") << "name,town\nAda,Ulm\n";

@@ -28,7 +28,7 @@ public:
                 break;
             }
             ++processed;
-            unsigned action = helper.getRowAction(row.get());
+            unsigned action = wrapped([&] { return helper.getRowAction(row.get()); });
             done = action == keepAndEnd;
             if (done || action == keep)
                 return row.detach();
@@ -119,7 +119,7 @@ private:
     }
     Set *setOf(const void *row) // null if the row is in no set
     {
-        unsigned category = helper.getCategory(row);
+        unsigned category = wrapped([&] { return helper.getCategory(row); });
         REQUIRE_AS(category <= sets.size(), "category <= numSets");
         return category ? &sets[category - 1] : nullptr;
     }
