@@ -18,6 +18,22 @@
 
 namespace {
 
+/// Counts requests that wait. Others run in their places, but only in a limited number of them, so that the threads do
+/// not run out.
+class WaitingRequests
+{
+public:
+    explicit WaitingRequests(unsigned most) : most(most) {}
+    /// Notes that a request begins to wait, or that this is over. Returns whether there are no more than `few`.
+    bool note(bool isWaiting, unsigned few) { return (isWaiting ? ++number : --number) <= few; }
+    bool note(bool isWaiting) { return note(isWaiting, most); }
+    unsigned countLent() const { return std::min<unsigned>(number, most); }
+
+private:
+    std::atomic<unsigned> number{0};
+    const unsigned most;
+};
+
 class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
 {
 public:
@@ -37,12 +53,8 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
-    unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Lends a limited number of places, so that clients cannot take all threads.
-    unsigned getLentPlaces() const override
-    {
-        return std::min<unsigned>(threadsHeld, 2 * poolSize) + std::min<unsigned>(numWaiting, mostWaiting());
-    }
+    bool noteHeld(bool isHeld) override { return held.note(isHeld); }
+    unsigned getLentPlaces() const override { return held.countLent() + wantMemory.countLent(); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -78,13 +90,11 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
-    unsigned mostWaiting() const { return 4 * poolSize; }
     /// Returns false if too many requests wait for row memory.
     bool noteWaiting(QuirnProtocolMsgContext &request, bool isWaiting)
     {
-        if (isWaiting ? request.threadsWaiting++ : --request.threadsWaiting)
-            return true; // another member of the array waits, too
-        return (isWaiting ? ++numWaiting : --numWaiting) <= mostWaiting();
+        const bool areOthersWaiting = isWaiting ? request.threadsWaiting++ : --request.threadsWaiting;
+        return areOthersWaiting || wantMemory.note(isWaiting); // others: threads of the same request
     }
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
@@ -99,8 +109,10 @@ private:
     CriticalSection activeCrit; // guards changes of the maximum
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
-    std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
-    std::atomic<unsigned> numWaiting{0}; // for row memory that others have
+    std::atomic<unsigned> maxThreadsActive{0};
+    // Clients decide how many are held, so these have a limit of their own. They never keep others from waiting for row
+    // memory.
+    WaitingRequests held{2 * poolSize}, wantMemory{4 * poolSize};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -186,11 +198,7 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
     writer->outputString(summary.length(), summary.text(), "SummaryStats");
 }
 
-[[noreturn]] void throwGaveWay()
-{
-    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries,
-                                "Requests that came earlier need the row memory");
-}
+constexpr char gaveWay[] = "Requests that came earlier need the row memory. Send the request again";
 
 void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
                                       IZorvProtocolResponse *response, unsigned flags, PTreeReaderOptions xmlReadFlags,
@@ -203,7 +211,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     LogContextScope logging(&logctx);
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
-    run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
+    run->watchHolding([this](bool isHeld) { return held.note(isHeld, poolSize / 2); });
     run->watchWaiting([this, &context](bool isWaiting) { return noteWaiting(context, isWaiting); });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
@@ -214,8 +222,8 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         run->process();
         if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
-        if (run->hasGivenWay())
-            throwGaveWay();
+        if (run->hasGivenWay()) // as above
+            throwError(MSGAUD_operator, errorTooManyActiveQueries, gaveWay);
         statsWuid.append(run->queryStatsWuid());
         const QueryRunFigures own = figuresOf(*run);
         figures += own;
@@ -232,7 +240,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         run->done(true);
         if (run->hasGivenWay() && response->takeBack()) {
             dropCaught();
-            throwGaveWay();
+            throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries, gaveWay);
         }
         context.rethrowWithCause();
     }
