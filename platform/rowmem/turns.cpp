@@ -84,6 +84,14 @@ bool Turns::makeLastGiveWay(const RunHeap &wanting)
     return false;
 }
 
+bool Turns::isAnyAtWork(const RunHeap &wanting)
+{
+    LockScope block(lock);
+    return std::any_of(line.begin(), line.end(), [&](const RunHeap *run) {
+        return run != &wanting && !run->isShort() && !run->place.numWaiting.load(std::memory_order_relaxed);
+    });
+}
+
 void Turns::noteEnd(RunHeap &run)
 {
     if (!run.place.isTaken.load(std::memory_order_relaxed))
@@ -99,7 +107,6 @@ void Turns::leave(RunHeap &run)
     LockScope block(lock);
     std::erase(line, &run);
     run.place.isTaken = false;
-    ++numEnds;
 }
 
 } // namespace quirnmem
