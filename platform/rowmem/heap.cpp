@@ -772,15 +772,18 @@ public:
     MemoryWait &operator=(const MemoryWait &) = delete;
 
     bool isMyTurn() const { return !limiter || turns().mayTake(run, *limiter); }
-    /// Returns false if nobody has been at work for so long that there is no hope.
+    /// Returns false if nobody has been at work for so long that there is no hope. Those at work may also be waiting
+    /// for this run, for example if one has called the other, so this does not go on for ever.
     bool hasHope()
     {
-        constexpr unsigned longestMs = 10000;
+        constexpr unsigned longestIdleMs = 10'000, longestMs = 300'000;
         const unsigned now = msTick();
+        if (!isHoping)
+            begun = now;
         if (!isHoping || turns().isAnyAtWork(run))
             lastAtWork = now;
         isHoping = true;
-        return now - lastAtWork < longestMs;
+        return now - lastAtWork < longestIdleMs && now - begun < longestMs;
     }
     void pause(unsigned ms)
     {
@@ -799,7 +802,7 @@ private:
     RunHeap &run;
     ITimeLimiter *const limiter; // may be null
     bool isNoted = false, isHoping = false;
-    unsigned lastAtWork = 0; // msTick
+    unsigned begun = 0, lastAtWork = 0; // msTick
 };
 } // namespace
 

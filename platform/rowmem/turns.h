@@ -49,7 +49,7 @@ public:
     bool mayTake(RunHeap &run, const ITimeLimiter &limiter);
     /// Call this if no memory is left. Returns false if nobody will give any back soon.
     bool makeLastGiveWay(const RunHeap &wanting);
-    /// Returns whether another run in line has memory, and does not wait for more. It will end, however long it takes.
+    /// Returns whether another run in line has memory, and does not wait for more. So it will probably end.
     bool isAnyAtWork(const RunHeap &wanting);
     void noteEnd(RunHeap &run); // the run is about to give back its memory
     void leave(RunHeap &run);
