@@ -18,22 +18,6 @@
 
 namespace {
 
-/// Counts requests that wait. Others run in their places, but only in a limited number of them, so that the threads do
-/// not run out.
-class WaitingRequests
-{
-public:
-    explicit WaitingRequests(unsigned most) : most(most) {}
-    /// Notes that a request begins to wait, or that this is over. Returns whether there are no more than `few`.
-    bool note(bool isWaiting, unsigned few) { return (isWaiting ? ++number : --number) <= few; }
-    bool note(bool isWaiting) { return note(isWaiting, most); }
-    unsigned countLent() const { return std::min<unsigned>(number, most); }
-
-private:
-    std::atomic<unsigned> number{0};
-    const unsigned most;
-};
-
 class QuirnProtocolMsgSink final : public CInterfaceOf<IZorvNativeProtocolMsgSink>
 {
 public:
@@ -53,8 +37,8 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
-    bool noteHeld(bool isHeld) override { return held.note(isHeld); }
-    unsigned getLentPlaces() const override { return held.countLent() + wantMemory.countLent(); }
+    bool noteHeld(bool isHeld) override { return (isHeld ? ++threadsHeld : --threadsHeld) <= mostLent(); }
+    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, mostLent()); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -90,12 +74,7 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
-    /// Returns false if too many requests wait for row memory.
-    bool noteWaiting(QuirnProtocolMsgContext &request, bool isWaiting)
-    {
-        const bool areOthersWaiting = isWaiting ? request.threadsWaiting++ : --request.threadsWaiting;
-        return areOthersWaiting || wantMemory.note(isWaiting); // others: threads of the same request
-    }
+    unsigned mostLent() const { return 6 * poolSize; } // so that the threads do not run out
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
 
@@ -109,10 +88,7 @@ private:
     CriticalSection activeCrit; // guards changes of the maximum
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
-    std::atomic<unsigned> maxThreadsActive{0};
-    // Clients decide how many are held, so these have a limit of their own. They never keep others from waiting for row
-    // memory.
-    WaitingRequests held{2 * poolSize}, wantMemory{4 * poolSize};
+    std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -211,8 +187,10 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     LogContextScope logging(&logctx);
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
-    run->watchHolding([this](bool isHeld) { return held.note(isHeld, poolSize / 2); });
-    run->watchWaiting([this, &context](bool isWaiting) { return noteWaiting(context, isWaiting); });
+    run->watchHolding([this](bool isHeld) {
+        noteHeld(isHeld);
+        return threadsHeld <= poolSize / 2;
+    });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     if (!context.queryQueryFactory()->changesAnything())

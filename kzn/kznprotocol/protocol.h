@@ -121,8 +121,9 @@ public:
     virtual void setMaxActiveThreads(unsigned count) = 0;
     virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
-    /// Notes that one of the requests waits for a debugger, its client or the disk, or that this is over. Another one
-    /// may run in its place meanwhile. Returns false if too many wait, so that none runs in place of this one.
+    /// Notes that one of the requests leaves its place, because it waits for a debugger, its client, the disk or row
+    /// memory, or that this is over. Another one may run there meanwhile. Returns false if too many have left theirs,
+    /// so that none runs in place of this one.
     virtual bool noteHeld(bool) { return true; }
     virtual unsigned getLentPlaces() const { return 0; }
 

@@ -222,6 +222,7 @@ bool ProtocolSocketListener::lendPlace(bool isLent)
     if (sink->noteHeld(isLent) || !isLent)
         return true;
     sink->noteHeld(false);
+    arePlacesMissing = true;
     return false;
 }
 
@@ -236,8 +237,8 @@ void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory)
         if (requestMemory.lend(memory) <= requestMemory.queryLimit() / 2)
             return;
         noteWaiting(false, memory);
+        arePlacesMissing = true;
     }
-    arePlacesMissing = true;
     throwError(MSGAUD_operator, errorTooManyActiveQueries, "Too many requests wait for their clients");
 }
 

@@ -96,5 +96,5 @@ private:
     WaitingClients waiting GUARDED_BY(crit);   // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};       // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};        // clients wait for a worker
-    std::atomic<bool> arePlacesMissing{false}; // a run could not wait for its client
+    std::atomic<bool> arePlacesMissing{false}; // a run could not leave its place
 };

@@ -762,11 +762,8 @@ public:
     MemoryWait(RunHeap &run, ITimeLimiter *limiter) : run(run), limiter(limiter) {}
     ~MemoryWait()
     {
-        if (!isNoted)
-            return;
-        --run.place.numWaiting;
-        if (limiter)
-            limiter->noteWaiting(false);
+        if (isNoted)
+            --run.place.numWaiting;
     }
     MemoryWait(const MemoryWait &) = delete;
     MemoryWait &operator=(const MemoryWait &) = delete;
@@ -789,7 +786,7 @@ public:
     {
         if (!isNoted) {
             if (limiter)
-                limiter->noteWaiting(true);
+                limiter->leavePlace();
             ++run.place.numWaiting;
             isNoted = true;
         }
