@@ -16,9 +16,9 @@
 
 CRemoteResultAdaptor::CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
                                            const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
-                                           IQuirnServerActivity &activity, bool flowControlled, bool isSimple)
+                                           IQuirnServerActivity &activity, bool flowControlled)
     : ctx(ctx), activity(activity), errorHandler(errorHandler), remoteId(remoteId), meta(meta), helper(helper),
-      flowControlled(flowControlled), isSimple(isSimple), buffers(numChannels + 1)
+      flowControlled(flowControlled), buffers(numChannels + 1)
 {
 }
 
@@ -206,8 +206,7 @@ IOutputMetaData *CRemoteResultAdaptor::queryOutputMeta() const { return helper.q
 
 QuirnSourceCharacteristics CRemoteResultAdaptor::getSourceCharacteristics() const
 {
-    const QuirnSourceCharacteristics own = activity.getSourceCharacteristics();
-    return isSimple ? own : own | QuirnSourceCharacteristics::hasRowLatency;
+    return activity.getSourceCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
 }
 
 IStrandJunction *CRemoteResultAdaptor::getOutputStreams(IQuirnAgentContext *context, unsigned idx,
