@@ -237,7 +237,7 @@ void measure()
 {
     constexpr unsigned manyClients = 60;
     Directory directory;
-    (void)writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
+    writeLookupData(directory, numRows, numNodes, [](unsigned) { return "name"; });
     double local = 1e9, remote = 1e9, beside = 1e9, localTime = 1e9, remoteTime = 1e9, bareLocalTime = 1e9,
            bareRemoteTime = 1e9, ofOne = 0, ofCopied = 0, ofSmall = 0, ofSpread = 0, ofMany = 0, ofBareOne = 0,
            ofBareSpread = 0;

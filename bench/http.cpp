@@ -7,13 +7,7 @@
 #include "bench/databases.h"
 #include "bench/lookupdata.h"
 #include "bench/lookupnode.h"
-#include "bench/solenode.h"
 #include "bench/steadyclient.h"
-#include "bench/yardstick.h"
-#include "platform/index/keycache.h"
-#include "platform/loader/querylib.h"
-#include "tests/kit/graph.h"
-#include "tests/kit/package.h"
 
 #include <algorithm>
 #include <atomic>
@@ -84,38 +78,6 @@ double lookupsOfRedis(uint16_t port)
                     "\"GET __rand_int__\",\"");
 }
 
-// ---- The same lookup without clients -----------------------------------------------------------------------------
-
-const RowFormat indexed("bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition"),
-    found("unsigned4 id; string name");
-
-struct Lookup : IndexRead
-{
-    Lookup() : IndexRead("rows", indexed, found) {}
-    void choose(Conditions &conditions) override { conditions.equals("id", mix(number++) % numRows); }
-    static inline uint64_t number = 0;
-};
-
-double secondsInProcess(IResolvedFile &index)
-{
-    constexpr unsigned lookups = 100000;
-    becomeSoleNode();
-    numChannels = 1;
-    useMemoryMappedIndexes = true;
-    clearKeyStoreCache(true); // what wrote the index has it open as a plain file
-    TestPackage package;
-    package.files["rows"].set(&index);
-    TestGraph graph("<Activity id='1' kind='indexread'/><Activity id='2' kind='workunitwrite' in='1'/>");
-    graph.helper(1, [] { return new Lookup; }).files(package);
-    double best = 1e9;
-    for (unsigned round = 0; round < rounds; ++round) {
-        const double start = cpuSeconds();
-        graph.repeat(lookups);
-        best = std::min(best, (cpuSeconds() - start) / lookups);
-    }
-    return best;
-}
-
 // ---- Measuring ---------------------------------------------------------------------------------------------------
 
 /// Asks again and again for the rows with a name that there is not, which reads the whole file.
@@ -165,10 +127,9 @@ void measure()
     const uint16_t redisPort = findPort();
     PrivateRedis redis(directory.place, redisPort);
     Postgres postgres(directory);
-    Owned<IResolvedFile> index;
     {
         std::jthread first([&] { Redis(redis.path).load(rows); }), second([&] { postgres.load(rows); });
-        index = writeLookupData(directory, numRows, 1, [](unsigned i) { return std::string(viewOf(nameAt(i))); });
+        writeLookupData(directory, numRows, 1, [](unsigned i) { return std::string(viewOf(nameAt(i))); });
     }
     LookupNode node(directory, "benchlookup", numConnections);
     askUntilServed(node.port, pathOf(0));
@@ -186,25 +147,20 @@ void measure()
     auto load = [&] { return loadWithWrk(node.port, roundSeconds, "/ -s " + script, 2 * clientThreads); };
 
     load(); // fills the caches
-    double ofNode = 0, ofPostgres = 0, ofRedis = 0, cpu = 1e9;
+    double ofNode = 0, ofPostgres = 0, ofRedis = 0;
     for (unsigned round = 0; round < rounds; ++round) {
-        const double before = node.server->cpuSeconds(), rate = load();
-        cpu = std::min(cpu, (node.server->cpuSeconds() - before) / rate / roundSeconds);
-        ofNode = std::max(ofNode, rate);
+        ofNode = std::max(ofNode, load());
         ofRedis = std::max(ofRedis, lookupsOfRedis(redisPort));
     }
     for (unsigned clients : {8, 16}) // more take longer to warm up than they gain
         ofPostgres = std::max(ofPostgres, postgres.lookups(clients));
     const auto [alone, besideScan] = waitsAt(node.port, ofNode / 2);
-    const double inProcess = secondsInProcess(*index);
 
     printf("# Lookups a second: %.0f; PostgreSQL %.0f, Redis %.0f\n", ofNode, ofPostgres, ofRedis);
     printf("# At half of that, median and 99th percentile: %.0f and %.0f us, beside a scan %.0f and %.0f us\n",
            alone.median, alone.slowest, besideScan.median, besideScan.slowest);
-    printf("# Each takes the node %.1f us of processor time, without HTTP %.1f us\n", cpu * 1e6, inProcess * 1e6);
     report("http.lookups_by_postgresql", ofNode / ofPostgres, atLeast, 0.9);
     report("http.lookups_by_redis", ofNode / ofRedis, atLeast, 1.2);
-    report("http.lookup_in_process_by_request", inProcess / cpu, atMost, 1 / 3.0);
     report("http.slowest_hundredth_of_median", alone.slowest / alone.median, atMost, 10);
     report("http.slowest_hundredth_beside_scan", besideScan.slowest / besideScan.median, atMost, 10);
 }

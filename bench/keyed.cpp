@@ -216,7 +216,7 @@ void measure()
         const MadeRows rows{numRows, keyAt, nameAt, bytesOf};
         std::jthread first([&] { Redis(redis.path).load(rows); });
         std::jthread second([&] { Database(postgres.settings()).load(rows, "text"); });
-        (void)writeLookupData(
+        writeLookupData(
             directory, numRows, numParts, [](unsigned i) { return std::string(viewOf(nameAt(i))); }, keyAt);
     }
     LookupNode node(directory, "benchkeyed", mostClients);

@@ -12,8 +12,7 @@
 
 /// Rows whose ids ascend, by themselves from 0 on. Writes packages.xml into the directory.
 template <class NameAt, class IdAt = std::identity>
-Owned<IResolvedFile> writeLookupData(const Directory &directory, unsigned numRows, unsigned numParts, NameAt nameAt,
-                                     IdAt idAt = {})
+void writeLookupData(const Directory &directory, unsigned numRows, unsigned numParts, NameAt nameAt, IdAt idAt = {})
 {
     const char *layout = "bigunsigned4 id; payload: string name; bigunsigned8 place @fileposition";
     Owned<IOutputMetaData> meta(createRecordMeta(layout));
@@ -41,5 +40,4 @@ Owned<IResolvedFile> writeLookupData(const Directory &directory, unsigned numRow
     }
     directory.write("packages.xml",
                     packages + "</File></Package><Package id='lookup'><Base id='data'/></Package></PackageMap>");
-    return index;
 }

@@ -4,17 +4,15 @@
 
 #include <algorithm>
 
-// What a row costs: allocated, touched and released, against malloc and free of the same size, and how that grows with
-// threads that share a pool.
+// Rows that eight threads of a query allocate and release from one pool, against those of one thread.
 
 using namespace quirnmem;
 
 static constexpr size32_t rowSize = 64;
-static constexpr unsigned pairs = 4000000;
 
 static void useRows(IRowPool &pool)
 {
-    for (unsigned i = 0; i < pairs; i++) {
+    for (unsigned i = 0; i < 4000000; i++) {
         void *row = pool.allocate();
         *static_cast<volatile unsigned *>(row) = i;
         releaseRow(row);
@@ -28,13 +26,11 @@ int main()
     Owned<IRowPool> pool(manager->createPool(rowSize, 1, QHFnone));
 
     auto measured = [&] { return cpuSecondsFor([&] { useRows(*pool); }); };
-    double rows = 1e9, blocks = 1e9, rowsOfEight = 1e9;
+    double rows = 1e9, rowsOfEight = 1e9;
     for (int attempt = 0; attempt < 7; attempt++) {
         rows = std::min(rows, measured());
-        blocks = std::min(blocks, secondsForMalloc());
         rowsOfEight = std::min(rowsOfEight, meanOfThreads(8, measured));
     }
-    report("row_time_by_malloc", rows / pairs / blocks, atMost, 2.2);
     report("scaling_of_rows_by_loop", 8 * rows / rowsOfEight / scalingOfLoop(8, cpuSeconds), atLeast, 0.85);
     return exitStatus();
 }

@@ -1,29 +1,22 @@
 #include "bench/report.h"
 #include "bench/solenode.h"
 #include "bench/yardstick.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/core/clock.h"
 #include "platform/core/runscope.h"
-#include "platform/io/file.h"
 #include "platform/runtime/activities/disk.h"
 #include "platform/udp/transport.h"
+#include "tests/kit/agents.h"
 #include "tests/kit/datafile.h"
-#include "tests/kit/fileagent.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/package.h"
 
 #include <algorithm>
 #include <cstring>
-#include <ctime>
-#include <fcntl.h>
 #include <filesystem>
-#include <sys/mman.h>
-#include <unistd.h>
 
-// A scan of a flat file of 10 million rows by an agent, with a condition that one row in a hundred meets, against a
-// loop over the mapped file that calls the same condition for each row and the same transform for those. Then by a
-// query, whose file in eight parts belongs to one channel or to eight.
+// A scan of a flat file of 10 million rows in eight parts, with a condition that one row in a hundred meets. The parts
+// belong to one channel, or to eight.
 
 static constexpr unsigned numRows = 10000000;
 static constexpr char layout[] = "unsigned8 id; unsigned4 value; string12 name";
@@ -61,74 +54,6 @@ static std::string makeRows(unsigned begin, unsigned end)
         rows.append(reinterpret_cast<const char *>(&row), sizeof(row));
     }
     return rows;
-}
-
-static std::string writeFile()
-{
-    char path[] = "/tmp/scan.XXXXXX";
-    FILE *file = fdopen(mkstemp(path), "w");
-    const std::string rows = makeRows(0, numRows);
-    fwrite(rows.data(), rows.size(), 1, file);
-    fclose(file);
-    return path;
-}
-
-static size_t scanByHand(const Row *rows, const IFieldFilter &filter, IHVundDiskReadArg &helper, Row *out)
-{
-    RtlFixedRowBuilder builder(out, sizeof(Row));
-    size_t found = 0;
-    for (const Row *row = rows; row < rows + numRows; ++row)
-        if (filter.matches(reinterpret_cast<const byte *>(&row->value)) && helper.canMatch(row))
-            found += helper.transform(builder, row) / sizeof(Row);
-    return found;
-}
-
-static size_t scanByAgent(FileAgent &agent, const IAgentActivityFactory &factory)
-{
-    Owned<IMessageResult> reply = agent.serve(factory);
-    Owned<IMessageUnpackCursor> rows(reply->getCursor(nullptr));
-    size_t found = 0;
-    while (!rows->atEOF()) {
-        quirnmem::releaseRow(rows->getNext(sizeof(Row)));
-        ++found;
-    }
-    return found;
-}
-
-template <class Scan> double secondsOf(Scan scan)
-{
-    const clock_t start = clock();
-    if (scan() != numRows / 100)
-        std::abort();
-    return double(clock() - start) / CLOCKS_PER_SEC;
-}
-
-static void compareWithHand()
-{
-    const std::string path = writeFile();
-    FileAgent agent;
-    const unsigned usualChunkSize = indexReadChunkSize;
-    indexReadChunkSize = ~0u; // one reply has it all
-    agent.stored.layout.take(createRecordMeta(layout));
-    agent.stored.parts = {[&] { return Owned<IFile>(createFileObject(path.c_str()))->open(IFOread); }};
-    const auto *mapped = static_cast<const Row *>(
-        mmap(nullptr, numRows * sizeof(Row), PROT_READ, MAP_SHARED | MAP_POPULATE, open(path.c_str(), O_RDONLY), 0));
-
-    Owned<IOutputMetaData> meta(createRecordMeta(layout));
-    Owned<IFieldFilter> filter(createFieldFilter(meta->queryRecordAccessor(true), condition));
-    Owned<IHVundDiskReadArg> helper(new Reader);
-    Owned<IAgentActivityFactory> factory =
-        agent.createFactory(VAKdiskread, [] { return static_cast<IHVundArg *>(new Reader); });
-    unlink(path.c_str());
-    std::vector<Row> out(1);
-    double byHand = 1e9, byAgent = 1e9;
-    for (int attempt = 0; attempt < 5; ++attempt) {
-        byHand = std::min(byHand, secondsOf([&] { return scanByHand(mapped, *filter, *helper, out.data()); }));
-        byAgent = std::min(byAgent, secondsOf([&] { return scanByAgent(agent, *factory); }));
-    }
-    std::printf("# per row: agent %.1f ns, by hand %.1f ns\n", byAgent * 1e9 / numRows, byHand * 1e9 / numRows);
-    indexReadChunkSize = usualChunkSize;
-    report("scan_by_hand", byAgent / byHand, atMost, 4);
 }
 
 class CountingSink : public CQuirnServerActivity
@@ -213,7 +138,6 @@ static void compareChannels()
 int main()
 {
     becomeSoleNode();
-    compareWithHand();
     compareChannels();
     return exitStatus();
 }

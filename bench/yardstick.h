@@ -48,20 +48,6 @@ struct ThreadTimes
     ThreadTimes operator-(const ThreadTimes &earlier) const { return {run - earlier.run, ready - earlier.ready}; }
 };
 
-/// What one pair of malloc and free costs here.
-inline double secondsForMalloc()
-{
-    constexpr unsigned pairs = 4000000;
-    return cpuSecondsFor([] {
-               for (unsigned i = 0; i < pairs; i++) {
-                   void *block = malloc(64);
-                   *static_cast<volatile unsigned *>(block) = i;
-                   free(block);
-               }
-           }) /
-           pairs;
-}
-
 /// The mean of what a function that measures itself says on each of so many threads at once.
 template <class F> double meanOfThreads(unsigned numThreads, F seconds)
 {

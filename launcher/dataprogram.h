@@ -78,7 +78,7 @@ inline Owned<IQueryDll> openQueryLibrary(const std::string &path)
 {
     allowDllPath(path.c_str());
     const auto load = [&path] { return Owned<IQueryDll>(createQueryDll(path.c_str())); };
-    if (const std::string mistake = findFailureApart(load); !mistake.empty())
+    if (const std::string mistake = findFailureApart(path.c_str(), load); !mistake.empty())
         throwError(MSGAUD_user, DllErrCannotLoad, mistake.c_str());
     return load();
 }
@@ -87,6 +87,7 @@ class DataProgram
 {
 public:
     using Names = FileNames;
+    static constexpr char unfinished[] = "written by "; // the notes of new files begin so until the program has ended
 
     /// A program that cannot be loaded, so that nobody knows what it reads.
     DataProgram(const std::string &library, const Names &written) : library(library), written(written) {}
@@ -116,6 +117,8 @@ public:
     {
         return written.count(name) || MadeFrom(getPublishedNote(name.c_str())).program == program;
     }
+    /// Returns whether this new file was written by a program that has not ended well.
+    static bool isUnfinished(const std::string &newFile) { return getNote(newFile).starts_with(unfinished); }
     /// Returns all files in the catalogue that data programs have written.
     static Names listMadeFiles()
     {

@@ -29,10 +29,11 @@ public:
     using Names = DataProgram::Names;
 
     /// If a program fails, the error is added to `mistakes`, and the others continue. A program whose present version
-    /// could not be built has failed, too: new input often comes with a new version.
-    NewData(const std::vector<std::string> &libraries, const std::vector<std::string> &queries,
+    /// could not be built has failed, too: new input often comes with a new version. `areAll` means that there are no
+    /// other programs.
+    NewData(const std::vector<std::string> &libraries, const std::vector<std::string> &queries, bool areAll,
             const StringArray &unbuilt, std::vector<std::string> &mistakes)
-        : queries(queries), unbuilt(unbuilt), mistakes(mistakes)
+        : queries(queries), areAll(areAll), unbuilt(unbuilt), mistakes(mistakes)
     {
         for (const std::string &library : libraries)
             load(library);
@@ -59,9 +60,12 @@ public:
             (step.isHeldBack ? kept : ready).insert(written.begin(), written.end());
         }
         publishNewFiles({ready.begin(), ready.end()});
-        std::vector<std::string> others = listNewFiles(); // files of programs that no longer exist
-        std::erase_if(others, [&](const std::string &name) { return kept.count(name); });
-        removeNewFiles(others);
+        // What is left of the programs here has been replaced, and nobody will go on with files of killed programs.
+        std::vector<std::string> useless = listNewFiles();
+        std::erase_if(useless, [&](const std::string &name) {
+            return kept.count(name) || !(areAll || ready.count(name) || DataProgram::isUnfinished(name));
+        });
+        removeNewFiles(useless);
     }
     /// After `publish`: returns the queries whose data was written by an earlier version of its program. New versions
     /// of these queries may expect something else in the same fields.
@@ -248,8 +252,8 @@ private:
                 return false;
             }
         // Other programs, and earlier calls with the same process id, may have left new files when they were killed.
-        const std::string label = "written by " + program.getName() + " for process " + std::to_string(getpid()) +
-                                  " at " + std::to_string(getTimeStampNowValue());
+        const std::string label = DataProgram::unfinished + program.getName() + " for process " +
+                                  std::to_string(getpid()) + " at " + std::to_string(getTimeStampNowValue());
         Names asked;
         std::string reason = run(program, label, sources, asked);
         if (reason.empty())
@@ -363,7 +367,8 @@ private:
     }
 
     const std::vector<std::string> queries; // libraries
-    const StringArray &unbuilt;             // names of programs and queries
+    const bool areAll;
+    const StringArray &unbuilt; // names of programs and queries
     std::deque<Step> steps;
     std::vector<std::string> unloadable; // libraries
     HeldFiles sources;

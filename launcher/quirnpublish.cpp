@@ -1,7 +1,6 @@
 // Publishes query libraries in the cluster store, or a package map that says which files the queries see, for all
 // engines that serve the query set. Can also remove a query or a data file. Returns when the engines serve the change,
 // or says which ones do not, and why. With --createStore, a missing store is created.
-#include "kzn/kznstate/servedversions.h"
 #include "launcher/checklibrary.h"
 #include "launcher/checkpackages.h"
 #include "launcher/fileversions.h"
@@ -10,6 +9,7 @@
 #include "launcher/trial.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
+#include "platform/store/publishingturn.h"
 #include "platform/workunit/queryregistry.h"
 
 #include <cstdio>
@@ -87,13 +87,12 @@ static void checkIsNoProgram(const std::string &id, const char *library)
                         id.c_str(), library);
 }
 
-static uint64_t publishPackages(const char *file, const char *querySet, const char *id, bool isShared,
-                                ServingNodes &nodes)
+static uint64_t publishPackages(IPropertyTree &map, const char *file, const char *querySet, const char *id,
+                                bool isShared, ServingNodes &nodes)
 {
-    Owned<IPropertyTree> map(readPackageMap(file));
-    checkPackageMap(*map, file, querySet, id, nodes.withoutPackage);
-    describeFiles(*map, isShared);
-    return publishPackageMap(*map, querySet, id);
+    checkPackageMap(map, file, querySet, id, nodes.withoutPackage);
+    describeFiles(map, isShared);
+    return publishPackageMap(map, querySet, id);
 }
 
 /// Files that remain are removed by a later publication.
@@ -114,21 +113,25 @@ static bool isServed(const std::string &id, const char *querySet, const ServingN
 /// Returns the libraries without those that nodes could not run, and reports these.
 static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *> &libraries, const char *id,
                                                   const char *querySet, const ServingNodes &nodes,
-                                                  const Trial::Texts &refused)
+                                                  const Trial::Result &tried)
 {
     std::vector<QueryToPublish> sound;
     const Owned<IPropertyTree> published(getQueryRegistry(querySet));
     for (const char *library : libraries) {
         const std::string queryId = id ? id : queryIdOf(library);
         try {
-            if (const auto found = refused.find(queryId); found != refused.end())
-                throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s: %s%s", library, found->second.c_str(),
-                            findLine(library, found->second.c_str()).c_str());
+            if (const auto found = tried.refused.find(queryId); found != tried.refused.end())
+                throwError(MSGAUD_user, DllErrCannotLoad, found->second.c_str());
             checkQueryId(queryId);
-            if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str()))
-                checkLibrary(library);
+            Owned<IPropertyTree> workunit;
+            if (const auto found = tried.workunits.find(queryId); found != tried.workunits.end()) {
+                MemoryBuffer bytes(found->second.size(), found->second.data());
+                workunit.take(deserializePTree(bytes));
+            } else if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str())) {
+                workunit.take(checkLibrary(library)->queryWorkUnit()->getTree());
+            }
             checkIsNoProgram(queryId, library);
-            sound.push_back({library, queryId});
+            sound.push_back({library, queryId, Linked<IPropertyTree>(workunit.get())});
         } catch (IException *e) {
             Owned<IException> failure(e);
             fprintf(stderr, "Not published: %s%s\n", messageOf(*e).c_str(),
@@ -138,14 +141,14 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
     return sound;
 }
 
-static Trial::Texts tryLibraries(const IPropertyTree &options, const std::string &querySet,
-                                 const std::vector<const char *> &libraries, const char *id)
+static Trial::Result tryLibraries(const IPropertyTree &options, const std::string &querySet,
+                                  const std::vector<const char *> &libraries, const char *id)
 {
     Trial::Texts versions;
     for (const char *library : libraries)
         if (std::filesystem::exists(library))
-            versions[id ? id : queryIdOf(library)] = std::filesystem::absolute(library);
-    return Trial::findRefused(options, querySet.c_str(), versions);
+            versions[id ? id : queryIdOf(library)] = library;
+    return Trial::run(options, querySet.c_str(), std::move(versions));
 }
 
 /// Returns the change that nodes have to serve, and adds the names of the queries.
@@ -193,7 +196,9 @@ struct Removals
     std::vector<std::string> queries, files;
 };
 
-static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries, const Removals &removals)
+/// `map` is null unless `--packages` names one.
+static Outcome work(const IPropertyTree &options, std::vector<const char *> libraries, const Removals &removals,
+                    IPropertyTree *map)
 {
     leaveOutCopies(libraries);
     const std::string querySet = chooseQuerySet(options);
@@ -205,37 +210,42 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
         return Outcome::Unclear;
     if (removesFiles) {
         connectToStore(options);
+        const PublishingTurn turn;
         removeFiles(removals.files);
         return Outcome::Done;
     }
     if (querySet.empty())
         throwError(MSGAUD_user, DllErrNotFound,
                    "Name the configuration of the nodes (--config=FILE), or the query set (--querySet=SET)");
-    const Trial::Texts refused =
-        options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Texts();
+    const Trial::Result tried =
+        options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Result();
     connectToStore(options, !removesQueries);
+    const PublishingTurn turn; // until the nodes serve the change, so that the next one cannot be blamed for it
     ServingNodes nodes(options, querySet.c_str());
     nodes.noteFailures();
     uint64_t change = 0; // the last change that nodes have to serve
     std::vector<std::string> changed = removals.queries;
     bool areSound = true;
     if (packages)
-        change = publishPackages(packages, querySet.c_str(), id ? id : querySet.c_str(),
+        change = publishPackages(*map, packages, querySet.c_str(), id ? id : querySet.c_str(),
                                  sharesAgents(options) || nodes.shareAgents(), nodes);
     if (removesQueries) {
         checkAreNotCalled(querySet.c_str(), removals.queries);
         change = unpublishQueries(querySet.c_str(), removals.queries);
     }
     if (!libraries.empty()) {
-        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes, refused);
+        std::vector<QueryToPublish> queries = leaveOutFaulty(libraries, id, querySet.c_str(), nodes, tried);
         if (queries.empty())
             return Outcome::Partly;
         areSound = queries.size() == libraries.size();
         change = publishQueries(queries, querySet.c_str(), nodes, changed);
     }
-    if (!change) // it was published before, but nodes may have failed to load it
-        change = findLastPublished(querySet.c_str());
-    if (options.readBool("@wait", true))
+    const bool waits = options.readBool("@wait", true);
+    // It was published before, but nodes may have failed to load it, or its data has been replaced. After a trial,
+    // quirnserve has its node look.
+    if (!change && (waits || !options.queryAttribute("@trial")))
+        change = requestReload();
+    if (waits)
         awaitService(nodes, change, changed);
     return areSound ? Outcome::Done : Outcome::Partly;
 }
@@ -254,10 +264,15 @@ int main(int argc, char **argv)
     checkOptions(argv, usage, own);
     removeLog(); // the program itself says what is wrong
     const Removals removals{readValues(argv, "remove"), readValues(argv, "removeFile")};
-    return withOptions(argv, own, [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
-        const Outcome outcome = work(options, libraries, removals);
+    Owned<IPropertyTree> map;
+    const auto publish = [&](const IPropertyTree &options, const std::vector<const char *> &libraries) {
+        const Outcome outcome = work(options, libraries, removals, map.get());
         if (outcome == Outcome::Unclear)
             fputs(usage, stderr);
         return outcome == Outcome::Done;
+    };
+    return withOptions(argv, own, publish, [&](const IPropertyTree &options) {
+        if (const char *packages = options.queryAttribute("@packages"))
+            map.take(readPackageMap(packages));
     });
 }

@@ -9,14 +9,17 @@
 #include "launcher/nodearguments.h"
 #include "launcher/ownnode.h"
 #include "launcher/storeclient.h"
+#include "platform/core/atend.h"
 #include "platform/loader/publish.h"
 #include "platform/observe/log.h"
 #include "platform/store/noderecord.h"
+#include "platform/store/publishingturn.h"
 
 #include <csignal>
 #include <cstdio>
 #include <fstream>
 #include <functional>
+#include <set>
 #include <spawn.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -70,8 +73,9 @@ struct Arguments
 
     bool hasQuery(const std::string &name) const
     {
-        return std::any_of(libraries.begin(), libraries.end(),
-                           [&](const std::string &library) { return getQueryName(library) == name; });
+        return std::any_of(libraries.begin(), libraries.end(), [&](const std::string &library) {
+            return equalNoCase(getQueryName(library).c_str(), name.c_str());
+        });
     }
 
     std::vector<std::string> options, libraries;
@@ -94,6 +98,9 @@ std::string programPath(const char *name)
 std::string nameOf(const std::string &library) { return std::filesystem::path(library).stem(); }
 bool writesData(const std::string &library) { return nameOf(library).ends_with("_data"); }
 
+/// The variable that tells programs for whom they publish, as NAME=VALUE. Empty: this process does not publish.
+std::string publishesFor;
+
 /// Serves a process over a socket, until that process closes it.
 using Serve = std::function<void(int socket)>;
 constexpr int servedSocket = 3; // the other end, in the process that is served
@@ -115,8 +122,15 @@ int run(const char *program, std::vector<std::string> arguments, int output = ST
     posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
     if (serve)
         posix_spawn_file_actions_adddup2(&actions, others.query(), servedSocket);
+    std::vector<char *> environment;
+    if (!publishesFor.empty())
+        environment.push_back(publishesFor.data());
+    for (char **variable = environ; *variable; ++variable)
+        environment.push_back(*variable);
+    environment.push_back(nullptr);
     pid_t process = 0;
-    const int error = posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environ);
+    const int error =
+        posix_spawn(&process, path.c_str(), &actions, nullptr, pointersTo(arguments).data(), environment.data());
     posix_spawn_file_actions_destroy(&actions);
     if (error)
         throwErrorf(MSGAUD_user, error, "Cannot start %s: %s", path.c_str(), strerror(error));
@@ -183,23 +197,38 @@ bool lacksStore(const IPropertyTree &answer)
     return false;
 }
 
-/// Adds a line for everything that the node does not serve.
-void noteFailures(const IPropertyTree &answer, const std::vector<std::string> &libraries, Mistakes &mistakes)
+using QueryNames = std::set<std::string>;
+
+/// `answer` is that of "state" or "reload".
+QueryNames getFailed(const IPropertyTree &answer)
+{
+    QueryNames names;
+    for (const IPropertyTree &failed : eachMatch(answer, "//Failed"))
+        if (const char *query = failed.queryAttribute("@query"))
+            names.insert(query);
+    return names;
+}
+
+/// Adds a line for everything that the node does not serve. If other queries have failed before, that is only a note.
+void noteFailures(const IPropertyTree &answer, const Arguments &arguments, const QueryNames &failedBefore,
+                  Mistakes &mistakes)
 {
     for (const IPropertyTree &exception : eachMatch(answer, "//Exception"))
         mistakes.push_back(std::string("The node has not loaded the new version: ") + exception.queryText("Message"));
     for (const IPropertyTree &failed : eachMatch(answer, "//Failed")) {
         const char *query = failed.queryAttribute("@query"), *map = failed.queryAttribute("@packageMap");
-        const bool isLeftOver = query && std::none_of(libraries.begin(), libraries.end(), [&](const std::string &one) {
-                                    return equalNoCase(nameOf(one).c_str(), (std::string("lib") + query).c_str());
-                                });
-        mistakes.push_back(
-            std::string(failed.readBool("@servedAsBefore") ? "Old version still served: " : "Not served: ") +
-            (query ? query : map) + ": " + failed.queryAttribute("@reason") +
-            (failed.readBool("@untilRestart")
-                 ? ". Repair this before the node restarts: the data of the old version has been replaced"
-                 : ""));
-        if (isLeftOver)
+        const bool isOther = query && !arguments.hasQuery(query), isServed = failed.readBool("@servedAsBefore");
+        const std::string what = std::string(query ? query : map) + ": " + failed.queryAttribute("@reason");
+        if (isOther && !arguments.areAll && failedBefore.count(query)) {
+            fprintf(stderr, "Note: still %s: %s\n", isServed ? "served in an old version" : "not served", what.c_str());
+            continue;
+        }
+        mistakes.push_back((isServed ? "Old version still served: " : "Not served: ") + what +
+                           (failed.readBool("@untilRestart")
+                                ? ". The node tries again. If that does not help, remove the cause before the node "
+                                  "restarts, because the data of the old version has been replaced"
+                                : ""));
+        if (isOther && arguments.areAll)
             mistakes.push_back("  Its library does not exist any more. To remove the query: quirnpublish --config=FILE "
                                "--remove=" +
                                std::string(query));
@@ -238,6 +267,11 @@ public:
         if (isRunning)
             followNode();
         connect();
+        const PublishingTurn turn;
+        publishesFor = turn.queryVariable();
+        const AtEnd end([] { publishesFor.clear(); });
+        if (const Owned<IPropertyTree> state = node.ask("state", answerMs))
+            failedBefore = getFailed(*state);
         for (unsigned i = 0; i < arguments.unbuilt.length(); ++i)
             if (!writesData(arguments.unbuilt.item(i)))
                 mistakes.push_back(
@@ -255,6 +289,7 @@ public:
             return true;
         }
         publish(waiting, mistakes);
+        isRunning = isRunning || node.isRunning(); // another call may have become the node
         FileReaders(files).printNotes(arguments.areAll);
         const std::string &unit = arguments.service;
         if (isRunning)
@@ -286,8 +321,7 @@ private:
     /// The node may have been started with another configuration, and serves only the query sets of that one.
     void followNode()
     {
-        constexpr unsigned patienceMs = 10000;
-        Owned<IPropertyTree> answer(node.ask("topology", patienceMs));
+        Owned<IPropertyTree> answer(node.ask("topology", answerMs));
         const IPropertyTree *used = answer ? answer->queryChild("Endpoint/quirn") : nullptr;
         if (used)
             noteOtherOptions(*used);
@@ -348,7 +382,7 @@ private:
         for (const std::string &library : arguments.libraries)
             if (writesData(library) || std::filesystem::exists(library))
                 (writesData(library) ? programs : queries).push_back(std::filesystem::absolute(library));
-        NewData data(programs, queries, arguments.unbuilt, mistakes);
+        NewData data(programs, queries, arguments.areAll, arguments.unbuilt, mistakes);
         data.make([this](const DataProgram &program, const std::string &label, HeldFiles &sources, auto &asked) {
             fprintf(stderr, "Preparing data (%s)\n", program.getName().c_str());
             std::vector<std::string> call{makeOption + label};
@@ -407,7 +441,7 @@ private:
                                ". After its next start, it will serve the new version");
             return;
         }
-        noteFailures(*answer, arguments.libraries, mistakes);
+        noteFailures(*answer, arguments, failedBefore, mistakes);
         fprintf(stderr, "%s has loaded the new version%s\n", name.c_str(),
                 mistakes.empty() ? "" : ", except for this:");
     }
@@ -428,9 +462,12 @@ private:
                     nodes[0].c_str(), node.queryPort());
     }
 
+    static constexpr unsigned answerMs = 10000;
+
     const IPropertyTree &options;
     Arguments &arguments;
     const OwnNode node;
+    QueryNames failedBefore;
 };
 
 /// Returns false also for a process that has ended and is still listed, because its caller has not waited for it yet.
@@ -471,7 +508,7 @@ void Service::greet() const
     Mistakes mistakes;
     if (!arguments.mistakes.empty())
         mistakes.push_back(arguments.mistakes);
-    noteFailures(*state, arguments.libraries, mistakes);
+    noteFailures(*state, arguments, {}, mistakes);
     print(mistakes);
 }
 
@@ -481,6 +518,8 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
     std::vector<std::string> greeting(arguments.options.begin() + 1, arguments.options.end());
     greeting.insert(greeting.end(), {"--greet=" + std::to_string(getpid()), "--try=" + arguments.examples});
     std::string lines;
+    if (arguments.areAll)
+        greeting.push_back("--all");
     for (const std::string &mistake : mistakes)
         lines += (lines.empty() ? "" : "\n") + mistake;
     greeting.push_back("--mistakes=" + lines);
@@ -495,21 +534,22 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
 
 } // namespace
 
-/// Runs a data program in a child process, which keeps the new files apart until the other programs have run. Its
-/// parent holds the sources, and nobody would want the files without it.
+/// Runs a data program in a child process, which leaves the new files unpublished until the other programs have run.
+/// Its parent holds the sources, and nobody would want the files without it.
 static int makeData(int argc, const char **argv)
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const std::string mistake = findFailureApart([&] {
+    const char *const library = argv[argc - 1] + strlen(loadOption);
+    const std::string mistake = findFailureApart(library, [&] {
         removeLog();
-        checkLibrary(argv[argc - 1] + strlen(loadOption));
+        return checkLibrary(library);
     });
     if (!mistake.empty()) {
         fprintf(stderr, "%s\n", mistake.c_str());
         return 1;
     }
     readHeldFiles(servedSocket);
-    keepNewFilesApart(argv[1] + strlen(makeOption));
+    leaveNewFilesUnpublished(argv[1] + strlen(makeOption));
     argv[1] = argv[0];
     const int result = start_query(argc - 1, argv + 1);
     return result ? result : quirn_exit_status();
@@ -531,7 +571,7 @@ int main(int argc, const char **argv)
     Mistakes mistakes;
     const int result =
         withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
-            keepNewFilesApart(""); // so that they are visible here
+            leaveNewFilesUnpublished(""); // so that they are visible here
             Service service(options, arguments);
             if (arguments.greeted)
                 service.greet();

@@ -165,8 +165,9 @@ private:
                });
     }
     /// Visits each node that serves the query set. A node counts even while it is away, because it may come back and
-    /// serve what was published before. But if no node of a cluster is there, another cluster does not wait for it, and
-    /// nobody waits for nodes that answer by themselves.
+    /// serve what was published before. If the store is in a database, the node may even serve that at this moment,
+    /// without reaching the database. But if no node of a cluster is there, another cluster does not wait for it, and
+    /// nobody waits for nodes that answer by themselves and have ended.
     template <class F> void forEachNode(F visit) const
     {
         const std::vector<NodeRecords> clusters = readAllNodeRecords();
@@ -176,11 +177,12 @@ private:
             });
         };
         const bool isAnyThere = std::any_of(clusters.begin(), clusters.end(), isThere);
+        const bool mayServeUnseen = getStoreBackend()->isForManyMachines();
         for (const NodeRecords &cluster : clusters) {
             if (isAnyThere && !isThere(cluster))
                 continue;
             for (const auto &[address, node] : cluster)
-                if (node.querySets.count(querySet) && (node.isShared || isAnyThere))
+                if (node.querySets.count(querySet) && (node.isShared || isAnyThere || mayServeUnseen))
                     visit(address, node);
         }
     }

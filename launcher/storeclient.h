@@ -20,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <grp.h>
 #include <pwd.h>
 #include <set>
@@ -162,8 +163,11 @@ inline IPropertyTree *loadOptions(char **argv, const std::vector<OwnOption> &own
 }
 
 /// Calls `work` with the options and the other arguments. Returns the program's exit status, which is 1 if `work`
-/// throws or returns false.
-template <class Work> int withOptions(char **argv, const std::vector<OwnOption> &own, Work work)
+/// throws or returns false. `prepare` is called before, while root still has its own rights.
+template <class Work>
+int withOptions(
+    char **argv, const std::vector<OwnOption> &own, Work work,
+    const std::function<void(const IPropertyTree &options)> &prepare = [](const IPropertyTree &) {})
 {
     int result = 1;
     traceLevel = 0; // a tool needs no log
@@ -176,6 +180,7 @@ template <class Work> int withOptions(char **argv, const std::vector<OwnOption> 
         topology.link(options.get());
         readStoreOptions();
         readPlaces();
+        prepare(*options);
         becomeOwnerOfStore();
         result = work(*options, others) ? 0 : 1;
     } catch (...) { // also exceptions of the standard library, for example for a folder that may not be read

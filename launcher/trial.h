@@ -20,6 +20,7 @@
 #include <map>
 #include <sstream>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 class Trial
@@ -27,22 +28,43 @@ class Trial
 public:
     using Texts = std::map<std::string, std::string>; // by the name of a query
 
-    /// Returns the queries whose new version has to wait, with the reasons. Call this before the process connects to
-    /// the store.
-    static Texts findRefused(const IPropertyTree &options, const char *querySet, const Texts &libraries)
+    /// What is known about new versions. Both are empty for those that have not changed, or could not be tried.
+    struct Result
     {
-        std::istringstream lines(askApart([&] {
-            try {
-                return Trial(options, querySet).run(libraries);
-            } catch (...) { // without an answer, the nodes will tell
-                dropCaught();
+        Texts refused;   // the reasons why they have to wait
+        Texts workunits; // of the sound ones, serialized
+    };
+
+    /// Tries the libraries. Each is loaded once, because that may take long. Its code may end the process, or never
+    /// return. Then the others are tried again without it. Call this before the process connects to the store.
+    static Result run(const IPropertyTree &options, const char *querySet, Texts libraries)
+    {
+        for (Result result;;) {
+            getSharedStep(); // both processes need it
+            std::istringstream said(askApart([&](const auto &say) {
+                try {
+                    Trial(options, querySet).tryAll(libraries, say);
+                } catch (...) { // without an answer, the nodes will tell
+                    dropCaught();
+                }
                 return std::string();
+            }));
+            bool isWhole = true;
+            for (std::string id, reason, workunit; isWhole && read(said, id);) {
+                isWhole = read(said, reason) && read(said, workunit);
+                if (!isWhole)
+                    reason = libraries[id] + ": " + describeLostProcess(libraries[id].c_str());
+                if (reason.empty()) {
+                    result.workunits[id] = workunit;
+                    continue;
+                }
+                result.refused[id] = reason;
+                result.workunits.erase(id);
+                libraries.erase(id);
             }
-        }));
-        Texts refused;
-        for (std::string id, reason; std::getline(lines, id, '\0') && std::getline(lines, reason, '\0');)
-            refused[id] = reason;
-        return refused;
+            if (isWhole)
+                return result;
+        }
     }
 
 private:
@@ -65,37 +87,68 @@ private:
         store.take(connectToPilk(patienceMs));
     }
 
-    std::string run(Texts libraries)
+    static std::string toRecord(const std::string &text) { return std::to_string(text.size()) + " " + text; }
+    static bool read(std::istream &records, std::string &text)
+    {
+        size_t size = 0;
+        if (!(records >> size) || records.get() != ' ')
+            return false;
+        text.resize(size);
+        return bool(records.read(text.data(), std::streamsize(size)));
+    }
+
+    /// Says the name of each query, the reason why it is refused, and its workunit. Whoever ends the process is named
+    /// last.
+    template <class Say> void tryAll(Texts libraries, const Say &say)
     {
         const Owned<IPropertyTree> published(store->getQuerySet(querySet));
-        std::string refused;
+        std::vector<Owned<IQueryDll>> sound; // they stay loaded
+        const auto refuse = [&](const std::string &id, const std::string &reason) {
+            say(toRecord(id) + toRecord(libraries[id] + ": " + reason) + toRecord(""));
+            libraries.erase(id);
+        };
         std::erase_if(libraries, [&](const auto &one) {
             const auto &[id, library] = one;
             const IPropertyTree *query = published->findChild("Query", "@id", id.c_str());
             if (query && getInstalledName(library) == query->queryAttribute("@dll"))
                 return true; // it has not changed
-            const std::string mistake = findFailureApart([&] { checkQuery(library.c_str()); });
-            if (!mistake.empty())
-                refused += id + '\0' + mistake + '\0';
+            say(toRecord(id));
+            const std::string mistake = check(library.c_str(), sound);
+            say(toRecord(mistake) +
+                toRecord(mistake.empty()
+                             ? serializePTree(Owned<IPropertyTree>(sound.back()->queryWorkUnit()->getTree()).get())
+                             : ""));
             return !mistake.empty();
         });
         if (libraries.empty() || !store->connected())
-            return refused;
+            return;
         const Owned<const CQuirnPackageSetWatcher> before(loadPackageSets(*store, nullptr, Retry::none));
         StringArray waiting;
         splitList(topology->queryAttribute("@trial"), ',', waiting, true);
         for (unsigned i = 0; i < waiting.length(); ++i)
-            if (const char *id = waiting.item(i); before->findWorking(querySet, id) && libraries.erase(id))
-                refused +=
-                    std::string(id) + '\0' + "its data was written by an earlier version of the data program" + '\0';
+            if (const char *id = waiting.item(i); libraries.count(id) && before->findWorking(querySet, id))
+                refuse(id, "its data was written by an earlier version of the data program");
         store->useSavedState(true); // from now on, the query set is what `load` says
         for (Texts found; !(found = findFailures(*before, *load(*published, libraries), libraries)).empty();)
-            for (const auto &[id, reason] : found) {
-                refused += id + '\0' + reason + '\0';
-                libraries.erase(id);
-            }
+            for (const auto &[id, reason] : found)
+                refuse(id, reason);
         store->disconnect();
-        return refused;
+    }
+    /// Returns what is wrong with the library, or adds it to the sound ones.
+    static std::string check(const char *library, std::vector<Owned<IQueryDll>> &sound)
+    {
+        constexpr unsigned patienceSeconds = 60;
+        alarm(patienceSeconds);
+        stepBeingLoaded = &getSharedStep();
+        *stepBeingLoaded = 0;
+        std::string mistake;
+        try {
+            sound.push_back(checkLibrary(library));
+        } catch (...) {
+            mistake = messageOf(*Owned<IException>(takeCaught()));
+        }
+        alarm(0);
+        return mistake;
     }
     Owned<const CQuirnPackageSetWatcher> load(const IPropertyTree &published, const Texts &libraries) const
     {
@@ -106,8 +159,7 @@ private:
                 query = next->addChild("Query", createPTree("Query"));
                 query->setAttribute("@id", id.c_str());
             }
-            query->setAttribute("@dll", library.c_str());
-            allowDllPath(library.c_str());
+            query->setAttribute("@dll", std::filesystem::absolute(library).c_str());
         }
         setStateCacheEntry(StateSection::QuerySets, querySet, next.detach());
         return Owned<const CQuirnPackageSetWatcher>(loadPackageSets(*store, nullptr, Retry::none));

@@ -4,6 +4,7 @@
 struct ByAuthor : IndexRead
 {
     ByAuthor() : IndexRead("books::by_author", byAuthor, book) { fromRequest("author", author); }
+    bool canMatchAny() override { return !author.empty(); } // otherwise all books would be found
     void choose(Conditions &conditions) override { conditions.beginsWith("author", author); }
     std::string author;
 };

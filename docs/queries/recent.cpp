@@ -9,10 +9,15 @@ static const RowFormat total("unsigned4 orders");
 /// Returns the date that many days before today, such as "2024-02-29".
 static std::string dateBefore(uint64_t days)
 {
-    const time_t then = time(nullptr) - 24 * 60 * 60 * std::min<uint64_t>(days, 100000);
+    const time_t now = time(nullptr);
+    tm date;
+    localtime_r(&now, &date);
+    date.tm_mday -= int(std::min<uint64_t>(days, 100000));
+    date.tm_hour = 12; // not every day has 24 hours, but each has a noon
+    date.tm_isdst = -1;
+    mktime(&date);
     char text[20];
-    tm parts;
-    strftime(text, sizeof(text), "%F", localtime_r(&then, &parts));
+    strftime(text, sizeof(text), "%F", &date);
     return text;
 }
 

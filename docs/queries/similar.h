@@ -13,7 +13,10 @@ inline std::vector<std::string> formsOf(std::string_view name)
         if (isalpha(byte(c)) || byte(c) >= 0x80)
             letters += char(tolower(byte(c)));
     std::vector<std::string> forms{letters};
-    for (size_t i = 0; i < letters.size(); ++i)
-        forms.push_back(letters.substr(0, i) + letters.substr(i + 1));
+    for (size_t i = 0, next; i < letters.size(); i = next) {
+        for (next = i + 1; next < letters.size() && (byte(letters[next]) & 0xC0) == 0x80;)
+            ++next; // a letter such as é has several bytes
+        forms.push_back(letters.substr(0, i) + letters.substr(next));
+    }
     return forms;
 }

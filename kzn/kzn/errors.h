@@ -76,10 +76,10 @@
     LIBRARY(3041, unavailable, passes, "An agent could not send its reply to the node that runs the query. Check the network between the nodes.") \
     LIBRARY(3102, failed, lasts, "A value is too long for its field.") \
     LIBRARY(3103, failed, lasts, "A row format is not valid, or does not have the named field.") \
-    LIBRARY(3104, failed, lasts, "The rows of a file do not have the fields that the query needs.") \
+    LIBRARY(3104, failed, lasts, "The rows do not have the fields that the query needs.") \
     LIBRARY(3105, failed.but(MSGAUD_user, badRequest), lasts, "A condition on a field is not valid. If it comes from the request, the status is 400.") \
     LIBRARY(3109, failed, lasts, "A number is too large for its field.") \
-    LIBRARY(3212, failed.but(MSGAUD_operator, unavailable), passes, "The reply is too large. If the status is 503, the replies of all requests take too much memory together: send the request again later.") \
+    LIBRARY(3212, failed.but(MSGAUD_operator, unavailable), passes, "The reply is too large. If the status is 503, replies that were not read yet take all the memory and disk space that they may have: send the request again later.") \
     LIBRARY(3213, tooLarge.but(MSGAUD_operator, unavailable), passes, "The request takes too much memory. If the status is 503, all requests take too much together: send the request again later.") \
     LIBRARY(3220, failed, lasts, "A call to a web service failed.") \
     LIBRARY(4101, failed, lasts, "A file is not an index.") \

@@ -152,10 +152,11 @@ private:
     /// Passes over files that have no matches for the entry.
     unsigned nextFile(const Entry &entry) const
     {
-        if (entry.numFiles == 1 || !keys)
+        IKeyIndexSet *const all = index.keySet ? index.keySet->querySet(entry.part.partNo) : nullptr;
+        if (entry.numFiles == 1 || !keys || !all)
             return filesDone + 1;
         const unsigned next = entry.part.fileNo + filesDone + 1;
-        return keys->findNextKey(*index.keySet->querySet(entry.part.partNo), next) - entry.part.fileNo;
+        return keys->findNextKey(*all, next) - entry.part.fileNo;
     }
 
     // ---- One lookup ----------------------------------------------------------------------------------------------

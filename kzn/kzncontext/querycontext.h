@@ -107,6 +107,7 @@ protected:
     IPropertyTree &useContext(unsigned sequence) NEEDS_LOCK(contextCrit);
     /// Returns the tree from which to read that value.
     IPropertyTree &useValue(const char *name, unsigned sequence) NEEDS_LOCK(contextCrit);
+    static void refuseAttribute(const IPropertyTree &request, const std::string &name);
     struct ValuePlace
     {
         const IPropertyTree &tree;

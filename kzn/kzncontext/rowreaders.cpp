@@ -7,6 +7,7 @@
 #include "platform/formats/treecolumns.h"
 #include "platform/io/stream.h"
 #include "platform/observe/contextlogger.h"
+#include "platform/observe/repeated.h"
 #include "platform/rowmem/row.h"
 #include "platform/runtime/datasetbuilder.h"
 #include "platform/runtime/diskcallback.h"
@@ -165,11 +166,20 @@ private:
             if (size)
                 return builder.finish(size);
         }
-        if (const std::string unknown = rows->findUnknown(); !unknown.empty())
-            throwErrorf(MSGAUD_user, errorBadText,
-                        "the query knows no field of these rows, such as \"%.100s\". Check the spelling",
-                        unknown.c_str());
+        tellUnknownField(rows->findUnknown());
         return nullptr;
+    }
+    /// Refuses a name that is probably misspelt. Otherwise the rows may just leave out what the query reads.
+    void tellUnknownField(const UnknownField &unknown) const
+    {
+        if (unknown.name.empty())
+            return;
+        StringBuffer text;
+        text.appendFormat("the query knows no field of these rows, such as \"%.100s\"", unknown.name.c_str());
+        if (!unknown.meant.empty())
+            throwErrorf(MSGAUD_user, errorBadText, "%s; did you mean \"%s\"?", text.text(), unknown.meant.c_str());
+        if (isDueAgain((datasetName.get() + std::string(text.text())).c_str()))
+            DBGLOG("%s: %s", datasetName.get(), text.text());
     }
 
     const Owned<ITreeRows> rows;

@@ -35,7 +35,7 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     if (protocol)
         results = protocol->queryZorvResultsSection();
     context.link(request);
-    const bool hasOptions = options.setFromContext(request, askedThreads, flags & ProtocolFlag_XmlRequest);
+    const bool hasOptions = options.setFromContext(request, flags & ProtocolFlag_XmlRequest);
     findNewNames(*request);
     if (!newNames.empty())
         namesRead = std::make_unique<std::set<std::string>>();
@@ -151,8 +151,8 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
 
 void CQuirnServerContext::findNewNames(const IPropertyTree &request)
 {
+    const SentNames *const known = factory->querySentNames();
     anyName(request, [&](const char *name) {
-        SentNames *const known = factory->querySentNames();
         if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
             newNames.insert(name);
         return newNames.size() == SentNames::mostNames;
@@ -197,6 +197,22 @@ bool CQuirnServerContext::endForOtherVersion()
     return isVersionGone;
 }
 
+/// Returns false once a native client has some of its reply.
+bool CQuirnServerContext::mayStartOver() const
+{
+    const SafeSocket *client = queryNativeClient();
+    return requestCameAt && !(client && client->bytesOut());
+}
+
+void CQuirnServerContext::noteWaiting(bool isWaiting)
+{
+    if (!waitingWatcher || waitingWatcher(isWaiting) || !isWaiting)
+        return;
+    waitingWatcher(false);
+    throwError(MSGAUD_operator, errorTooManyActiveQueries,
+               "Too many requests wait for row memory. The option totalMemoryLimit sets its size");
+}
+
 void CQuirnServerContext::process()
 {
     TimeSection whole(myTimer.get(), "Process");
@@ -219,7 +235,8 @@ void CQuirnServerContext::process()
         try {
             perform(*query);
         } catch (IException *e) {
-            finishFailedRun(e);
+            if (!gaveWay)
+                finishFailedRun(e);
             throw;
         } catch (...) {
             Owned<IException> unknown(
@@ -309,15 +326,15 @@ void CQuirnServerContext::tellUnreadNames()
     if (newNames.empty())
         return;
     LockScope block(contextCrit);
+    for (const std::string &read : *namesRead) // some part of the run may have handled the failure
+        refuseAttribute(*context, read);
     for (const std::string &written : newNames) {
-        const bool isAttribute = written[0] == '@';
-        MeantName name(std::string_view(written).substr(isAttribute));
+        if (written[0] == '@')
+            continue;
+        MeantName name(written);
         for (const std::string &read : *namesRead)
             name.compare(read);
-        if (isAttribute && name.exists())
-            throwErrorf(MSGAUD_user, errorDataValue, "In XML, the parameter %s has to be an element, not an attribute",
-                        written.c_str() + 1);
-        if (!isAttribute && factory->querySentNames()->add(written) && !name.exists())
+        if (factory->querySentNames()->add(written) && !name.exists())
             CTXLOG("No step has read the parameter %s", name.describe().c_str());
     }
 }
@@ -399,6 +416,12 @@ void CQuirnServerContext::checkLimits()
         throwError(errorNoReply, "No running agent has this version of the query");
     if (outerRun)
         outerRun->checkAbort();
+    if (const auto *rows = usedRowManager.load(std::memory_order_acquire);
+        rows && rows->mustGiveWay() && mayStartOver()) {
+        gaveWay = true;
+        throwError(MSGAUD_operator, errorTooManyActiveQueries,
+                   "Requests that came earlier need the row memory, so this one starts over");
+    }
     const unsigned limit = warnLimit.load(std::memory_order_relaxed);
     if (!limit && !protocol)
         return;
@@ -546,11 +569,16 @@ void CQuirnServerContext::checkClientsRows(IOutputMetaData &format, bool isGroup
         protocol->checkRows(StoredRowsText(format, isGrouped, rows));
 }
 
+SafeSocket *CQuirnServerContext::queryNativeClient() const
+{
+    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+    return native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
+}
+
 IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,
                                                                     const char *id)
 {
-    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
-    SafeSocket *client = native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
+    SafeSocket *client = queryNativeClient();
     if (!client)
         throwInternalError();
     return createStreamedRawReader(this, rowAllocator, isGrouped, logctx, client, id, [=, this](std::string_view rows) {
@@ -575,8 +603,8 @@ void CQuirnServerContext::done(bool failed)
         recordException(lostUpdate.get());
         failed = true;
     }
-    if (options.failOnLeaks && !failed && hasLeaks()) {
-        useRowManager().reportLeaks();
+    if (options.failOnLeaks && !failed && releaseRows()) {
+        rowManager->reportLeaks();
         Owned<IException> leak(makeError(errorInternal, "Row leaks detected"));
         recordException(leak.get());
         failed = true;
@@ -603,15 +631,14 @@ void CQuirnServerContext::deschedule(IWorkUnit &wu)
     }
 }
 
-/// Releases everything of the run that holds rows.
-bool CQuirnServerContext::hasLeaks()
+bool CQuirnServerContext::releaseRows()
 {
     releaseGraph();
     endedGraphs.clear();
     probeManager.clear();
     LockScope block(contextCrit);
     deserializedResultStore.clear();
-    return useRowManager().hasLiveRows();
+    return rowManager && rowManager->hasLiveRows();
 }
 
 namespace {

@@ -36,6 +36,9 @@ public:
     /// Call this before `process`. The function is told when a debugger holds the run, or when the run is held back
     /// because it was too quick, and when this is over. It returns false if there is no place for this.
     virtual void watchHolding(std::function<bool(bool isHeld)>) {}
+    /// Call this before `process`. The function is told when a thread of the run waits for row memory that others have,
+    /// and when this is over, so that other requests can run meanwhile. It returns false if too many wait.
+    virtual void watchWaiting(std::function<bool(bool isWaiting)>) {}
     /// Call this before `process`. The function gets the name of each graph before it runs.
     virtual void watchGraphs(std::function<void(const char *graph)>) {}
     /// Call this before `process`. The function says whether the request can start over with another version of the
@@ -43,7 +46,13 @@ public:
     virtual void allowOtherVersion(std::function<bool()>) {}
     /// Call this if no agent that is there has this version. Returns true if the run ends for that reason.
     virtual bool endForOtherVersion() { return false; }
-    virtual void process() = 0; // runs the query
+    /// Call this before `process` if the request can start over. Requests that came earlier may then have its row
+    /// memory.
+    virtual void allowToGiveWay(uint64_t /*cameAt*/) {} // in cycles
+    virtual bool hasGivenWay() const { return false; }  // whether some part of the run has ended for that reason
+    virtual void process() = 0;                         // runs the query
+    /// Call this after `process` if the run has to wait before its end. Returns true if rows are left.
+    virtual bool releaseRows() { return false; }
     virtual void done(bool failed) = 0;
     virtual void finalize(unsigned seqNo) = 0;
     virtual memsize_t getMemoryUsage() = 0;

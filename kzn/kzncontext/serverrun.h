@@ -20,6 +20,7 @@
 class CQuirnServerDebugContext;
 class IZorvNativeProtocolResponse;
 class IZorvProtocolResultsWriter;
+class SafeSocket;
 
 class CQuirnServerContext : public CQuirnContextBase,
                             public IQuirnServerContext,
@@ -43,6 +44,7 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<bool(bool isHeld)> watcher) override { holdingWatcher = std::move(watcher); }
+    void watchWaiting(std::function<bool(bool isWaiting)> watcher) override { waitingWatcher = std::move(watcher); }
     bool noteHeld(bool isHeld) { return !holdingWatcher || holdingWatcher(isHeld); }
     void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
     void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
@@ -53,7 +55,13 @@ public:
     }
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
+    void allowToGiveWay(uint64_t cameAt) override { requestCameAt = cameAt; }
+    bool hasGivenWay() const override { return gaveWay; }
+    uint64_t cameAt() const override { return isOnce ? 0 : requestCameAt ? requestCameAt : startCycles; }
+    bool mayStartOver() const override;
+    void noteWaiting(bool isWaiting) override;
     void process() override;
+    bool releaseRows() override;
     void done(bool failed) override;
     void finalize(unsigned seqNo) override;
     void serializeValues(MemoryBuffer &out, bool stored) override;
@@ -178,6 +186,8 @@ private:
         LogResetInit // not decided yet
     };
 
+    SafeSocket *queryNativeClient() const; // null if there is none
+
     // Creation.
     void prepare();
     void initDebugMode(bool breakAtStart, const char *debugUID);
@@ -196,7 +206,6 @@ private:
     void holdBack(uint64_t minNs);
     void warnOfSlowRun(unsigned elapsedMs);
     void checkClient(unsigned now);
-    bool hasLeaks();
     void deschedule(IWorkUnit &wu);
     void setWuStats(IWorkUnit &wu, bool failed);
     void recordException(IException *e);
@@ -222,11 +231,11 @@ private:
     IZorvProtocolResultsWriter *results = nullptr;   // belongs to the protocol
     const StringAttr querySetName;
     const unsigned protocolFlags = 0;
-    AskedThreads askedThreads;
     std::set<std::string> newNames; // of the request's parameters, and of its attributes that are no options
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
     std::function<bool(bool isHeld)> holdingWatcher;
+    std::function<bool(bool isWaiting)> waitingWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged
@@ -237,6 +246,8 @@ private:
     Mutex versionLock;                     // held while hasOtherVersion is called
     std::function<bool()> hasOtherVersion; // null: it has to be this version
     std::atomic<bool> isVersionGone{false};
+    uint64_t requestCameAt = 0; // 0: the run cannot start over
+    std::atomic<bool> gaveWay{false};
 
     std::atomic<unsigned> warnLimit{0};                             // ms since the start; 0: no limit
     std::atomic<unsigned> lastSocketCheckTime{0}, lastHeartBeat{0}; // ms since the start

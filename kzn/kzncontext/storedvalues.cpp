@@ -72,12 +72,24 @@ IPropertyTree &CQuirnContextBase::useOnceValues(const IQueryFactory &query) cons
     return query.queryOnceContext(logctx);
 }
 
+/// Refuses a parameter that was sent as an attribute. Beside the parameter itself, an attribute of that name is one
+/// that SOAP toolkits have added.
+void CQuirnContextBase::refuseAttribute(const IPropertyTree &request, const std::string &name)
+{
+    const std::string attribute = "@" + name;
+    if (request.queryAttribute(attribute.c_str()) && !request.queryChildNamed(name.c_str()) &&
+        isNoOption(attribute.c_str()))
+        throwErrorf(MSGAUD_user, errorDataValue, "In XML, the parameter %s has to be an element, not an attribute",
+                    name.c_str());
+}
+
 /// If this run found a persist up to date, another run has built it, and its value is in the store.
 IPropertyTree &CQuirnContextBase::useValue(const char *name, unsigned sequence)
 {
     IPropertyTree &tree = useContext(sequence);
     if (namesRead && int(sequence) == ResultSequenceStored)
-        namesRead->emplace(name, strcspn(name, "/"));
+        if (const auto [read, isFirst] = namesRead->emplace(name, strcspn(name, "/")); isFirst)
+            refuseAttribute(tree, *read);
     if (int(sequence) == ResultSequencePersist && workUnit && !tree.queryChild(name)) {
         Owned<IWorkUnitResult> built(getWorkUnitResult(workUnit.get(), name, ResultSequencePersist));
         if (built && built->getStatus() != ResultStatusUndefined)

@@ -7,6 +7,7 @@
 #include "kzn/kznmain/farms.h"
 #include "kzn/kznprotocol/protocol.h"
 #include "platform/core/atend.h"
+#include "platform/core/optionvalue.h"
 #include "platform/observe/contextlogger.h"
 #include "platform/threads/semaphore.h"
 #include "platform/tree/tree.h"
@@ -42,15 +43,37 @@ static std::string describeArguments(const ControlCommand &command)
     return text.append(text.empty() ? "`@lock`" : ", `@lock`");
 }
 
+/// Returns what the value of an argument should be, or an empty text if it is right. `type` begins with the type that
+/// the reference gives, as in " bool (true)".
+static std::string refuseValue(const char *type, const char *value)
+{
+    const bool isBool = beginsWithNoCase(type, " bool");
+    int64_t number = 0;
+    double real = 0;
+    if (!*value || !(isBool || beginsWithNoCase(type, " number")))
+        return {};
+    const char *wanted = parseOption(isBool ? OptionType::Bool : OptionType::Real, value, number, real);
+    return wanted ? wanted : real < 0 ? "0 or more" : "";
+}
+
 /// Refuses what the command would ignore: it may be a limit, or the query that is meant. `place` is empty for the
 /// request itself, and such as "Query/" for an element in it.
 static void refuseUnknownArguments(const ControlCommand &command, const IPropertyTree &element,
                                    const std::string &place = "")
 {
     std::string known = describeArguments(command);
-    const auto require = [&](const std::string &name, char end) {
-        if (known.find("`" + name + end) != known.npos)
+    const auto require = [&](const std::string &name, char end, const char *value) {
+        const std::string written = "`" + name + end;
+        if (const size_t at = known.find(written); at != known.npos) {
+            if (const std::string wanted = refuseValue(known.c_str() + at + written.size(), value); !wanted.empty())
+                throwErrorf(MSGAUD_user, errorArgumentMissing, "%s of control:%s should be %s, not '%.100s'",
+                            name.c_str(), command.name, wanted.c_str(), value);
             return;
+        }
+        if (known.find("`" + name + "`") != known.npos)
+            throwErrorf(MSGAUD_user, errorArgumentMissing,
+                        "A URL cannot carry %s: send control:%s as XML, with %.*s as an element in it", name.c_str(),
+                        command.name, int(name.find('/')), name.c_str());
         std::erase(known, '`');
         throwErrorf(MSGAUD_user, errorArgumentMissing, "control:%s does not take %.100s. It takes %s", command.name,
                     name.c_str(), known.c_str());
@@ -60,13 +83,13 @@ static void refuseUnknownArguments(const ControlCommand &command, const IPropert
         const char *name = attribute->queryName();
         const bool isNamespace = strchr(name, ':') || !strcmp(name, "@xmlns");
         if (!isNamespace && strcmp(name, "@lockAll") != 0)
-            require(place + name, '`');
+            require(place + name, '`', attribute->queryValue());
     }
     if (command.takesElements())
         return;
     for (const IPropertyTree &child : eachMatch(element, "*")) {
         const std::string name = place + child.queryName();
-        require(name, '/');
+        require(name, '/', "");
         refuseUnknownArguments(command, child, name + "/");
     }
 }

@@ -12,6 +12,7 @@
 #include "platform/runtime/storedlayout.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
+#include "platform/store/publishingturn.h"
 
 #include <optional>
 #include <set>
@@ -102,6 +103,7 @@ public:
         descriptor->queryProperties().writeInt64("@size", int64_t(totalSize));
         syncDirectoryOf(files.item(0)->queryFilename());
         Owned<IDistributedFile> file(queryDistributedFileDirectory().createFile(descriptor.get()));
+        const PublishingTurn turn;
         mark->offer();
         IArrayOf<IFile> offered = std::move(files); // unless the store refuses them, it may have them, whatever fails
         try {

@@ -11,6 +11,7 @@
 #include "platform/store/catalogue.h"
 #include "platform/store/filemark.h"
 #include "platform/store/nodegroup.h"
+#include "platform/store/publishingturn.h"
 #include "platform/threads/lock.h"
 
 #include <algorithm>
@@ -18,6 +19,7 @@
 #include <cstring>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace {
@@ -327,13 +329,33 @@ static bool isPublished(IDistributedFile &file)
     return mask && !strcmp(mask, file.queryProperties().queryText("@partmask"));
 }
 
+/// Waits for other processes that publish. What they have published meanwhile may be made from newer input.
+static void publishInTurn(const std::vector<Publication> &files)
+{
+    static Mutex lock; // threads of the run may write files at the same time
+    static std::set<std::string> own;
+    LockScope block(lock);
+    const PublishingTurn turn;
+    for (const Publication &file : files)
+        if (const char *name = file.file->queryName(); !own.count(name) && isPublishedMeanwhile(name))
+            throwErrorf(MSGAUD_user, errorFileInCatalogue,
+                        "File %s was not replaced, because another process has published it meanwhile, perhaps from "
+                        "newer input. Start this program again",
+                        name);
+    publishTogether(files);
+    for (const Publication &file : files)
+        own.insert(file.file->queryName());
+}
+
 /// Publishes the files. If the connection to the store is lost, and nobody would repeat the run, it tries again. The
 /// store may have the files already; then they are published again.
 static void publishWhenPossible(std::vector<Publication> &files)
 {
     const SessionId session = querySessionManager().queryOwnSession();
     try {
-        return publishTogether(files);
+        // The clients of a node would wait, too, and so might whoever has the turn, for a result that many runs share.
+        const bool takesTurn = runOnce && !files.front().file->queryProperties().readBool("@persistent");
+        return takesTurn ? publishInTurn(files) : publishTogether(files);
     } catch (IPilkClient_Exception *e) {
         Owned<IException> failure(e);
         queryPilkLink().noteUnanswered(session);

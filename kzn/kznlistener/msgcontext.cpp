@@ -41,7 +41,7 @@ StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
 }
 
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
-    : ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
+    : cameAt(cycleCount()), ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
 {
     logctx.setBlind(blindLogging);
     unknownQueryStats.noteActive();
@@ -96,6 +96,8 @@ bool QuirnProtocolMsgContext::beginAnew(const IException &failure, unsigned runs
         query = std::move(otherVersion);
         return true;
     }
+    if (dynamic_cast<const IGaveWay *>(&failure))
+        return true;
     constexpr unsigned oftenEnough = 20; // for all files that a query may read
     if (runs > std::min(faultyCopiesFound - faultyBefore, oftenEnough) || query->object->changesAnything() ||
         !mayPass(failure))

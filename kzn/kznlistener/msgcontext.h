@@ -28,6 +28,11 @@ private:
     StringBuffer id;                         // as it is written in the prefix; empty until there is one
 };
 
+/// A run has ended because requests that came earlier needed its row memory.
+class IGaveWay : public IException
+{
+};
+
 class QuirnProtocolMsgContext final : public CInterfaceOf<IZorvProtocolMsgContext>
 {
 public:
@@ -63,6 +68,9 @@ public:
     void writeLogXML(IXmlWriter &writer) override;
     void startSpan(const char *id, const char *querySetName, const char *queryName, const NameValueSet *headers,
                    const SpanTimeStamp &started) override;
+
+    const uint64_t cameAt;                   // in cycles
+    std::atomic<unsigned> threadsWaiting{0}; // for row memory that others have
 
     const ContextLogger &queryLogger() const { return logctx; }
     /// Returns null before initQuery.

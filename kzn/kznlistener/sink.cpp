@@ -8,6 +8,8 @@
 #include "kzn/kznlistener/msgcontext.h"
 #include "kzn/kznprotocol/listener.h"
 #include "kzn/kznstate/packageset.h"
+#include "platform/core/caught.h"
+#include "platform/core/errorof.h"
 #include "platform/runtime/xmlwriter.h"
 #include "platform/udp/topology.h"
 
@@ -36,8 +38,12 @@ public:
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
     unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
-    /// Lends at most as many places as the pool has, so that clients cannot take all threads.
-    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, poolSize); }
+    unsigned getMostHeld() const override { return 2 * poolSize; }
+    /// Lends a limited number of places, so that clients cannot take all threads.
+    unsigned getLentPlaces() const override
+    {
+        return std::min<unsigned>(threadsHeld, getMostHeld()) + std::min<unsigned>(numWaiting, mostWaiting());
+    }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -73,6 +79,14 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
+    unsigned mostWaiting() const { return 4 * poolSize; }
+    /// Returns false if too many requests wait for row memory.
+    bool noteWaiting(QuirnProtocolMsgContext &request, bool isWaiting)
+    {
+        if (isWaiting ? request.threadsWaiting++ : --request.threadsWaiting)
+            return true; // another member of the array waits, too
+        return (isWaiting ? ++numWaiting : --numWaiting) <= mostWaiting();
+    }
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
 
@@ -87,6 +101,7 @@ private:
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
+    std::atomic<unsigned> numWaiting{0}; // for row memory that others have
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -172,6 +187,12 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
     writer->outputString(summary.length(), summary.text(), "SummaryStats");
 }
 
+[[noreturn]] void throwGaveWay()
+{
+    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries,
+                                "Requests that came earlier need the row memory");
+}
+
 void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
                                       IZorvProtocolResponse *response, unsigned flags, PTreeReaderOptions xmlReadFlags,
                                       const char *target, unsigned idx, QueryRunFigures &figures,
@@ -184,17 +205,25 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
     run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
+    run->watchWaiting([this, &context](bool isWaiting) { return noteWaiting(context, isWaiting); });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
+    if (!context.queryQueryFactory()->changesAnything())
+        run->allowToGiveWay(context.cameAt + idx);
     bool isCounted = false;
     try {
         run->process();
         if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
+        if (run->hasGivenWay())
+            throwGaveWay();
         statsWuid.append(run->queryStatsWuid());
-        figures += figuresOf(*run);
+        const QueryRunFigures own = figuresOf(*run);
+        figures += own;
         isCounted = true;
         if (!(flags & ProtocolFlag_Native)) {
+            if (own.memused && (flags & ProtocolFlag_Member)) // it may have to wait for the members before it
+                run->releaseRows();
             appendSections(context, *msg, *response, target, figures, statsWuid);
             response->finalize(idx);
         }
@@ -202,6 +231,10 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         if (!isCounted)
             figures += figuresOf(*run);
         run->done(true);
+        if (run->hasGivenWay() && response->takeBack()) {
+            dropCaught();
+            throwGaveWay();
+        }
         context.rethrowWithCause();
     }
     run->done(false);

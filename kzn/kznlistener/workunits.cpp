@@ -54,8 +54,8 @@ public:
     const SocketEndpoint &queryEndpoint() const override { throwUnexpectedCall("queryEndpoint"); }
     void start() override;
     bool stop() override;
-    void stopListening() override { cancelWait("stopListening", false); }
-    void disconnectQueue() override { cancelWait("disconnectQueue", true); }
+    void stopListening() override { cancelWait("stopListening"); }
+    void disconnectQueue() override { cancelWait("disconnectQueue"); }
     void runOnce(const char *wuid) override;
     IPooledThread *createNew() override { return new QuirnWorkUnitWorker(*this); }
     int run() override;
@@ -65,7 +65,7 @@ private:
     void listen(IQuirnPilkHelper &pilk);
     void serveQueues(IQuirnPilkHelper &pilk, const char *names);
     void handOver(IJobQueue &from, IJobQueueItem &item);
-    void cancelWait(const char *operation, bool drop);
+    void cancelWait(const char *operation);
     void setQueue(IJobQueue *newQueue);
 
     const Owned<IZorvProtocolMsgSink> sink;
@@ -178,22 +178,20 @@ void QuirnWorkUnitListener::setQueue(IJobQueue *newQueue)
     queue.set(newQueue);
 }
 
-void QuirnWorkUnitListener::cancelWait(const char *operation, bool drop)
+void QuirnWorkUnitListener::cancelWait(const char *operation)
 {
     LockScope block(queueCrit);
     if (!queue)
         return;
     DBGLOG("QuirnWorkUnitListener::%s", operation);
     queue->cancelWait();
-    if (drop)
-        queue.clear();
 }
 
 bool QuirnWorkUnitListener::stop()
 {
     if (!running.exchange(false))
         return true;
-    cancelWait("stop", false);
+    cancelWait("stop");
     stopping.signal();
     pool->stopAll(); // also ends a wait for a free worker
     join();

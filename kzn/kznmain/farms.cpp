@@ -96,31 +96,30 @@ Owned<IZorvProtocolListener> createListener(const FarmOptions &farm, IZorvProtoc
                                                                farm.listenQueue, farm.config.get(), tlsConfig.get()));
 }
 
-/// Refuses a list that keeps nobody out, because its author will rely on it. Warns if rules only name IPv4 addresses: a
-/// client that such a rule keeps out may also have IPv6 addresses, and the node cannot see that they are the same
-/// client. `mayOthers` says whether clients are allowed without any rule.
+/// Warns of a list that keeps nobody out: it may be meant like that for a while, or its author relies on it by mistake.
+/// Also warns if rules only name IPv4 addresses: a client that such a rule keeps out may also have IPv6 addresses, and
+/// the node cannot see that they are the same client. `mayOthers` says whether clients are allowed without any rule.
 void checkRules(const char *listName, const IPropertyTree &rules, bool mayOthers)
 {
     StringAttr refused;
     const bool isOpen = mayOthers;
-    bool keepsOut = false;
+    bool keepsOut = false, allowsAll = false;
     for (const IPropertyTree &element : eachMatch(rules, "Access")) {
         const AccessOptions rule = readAccessOptions(element);
         const bool isForAll = !rule.ip.get() && !rule.query.get();
         IpAddress client;
         if (isForAll)
-            mayOthers = rule.allow;
+            mayOthers = allowsAll = rule.allow;
         else if (!rule.allow && client.setNumeric(rule.ip.get()) && client.isIPv4() && !client.isLoopback())
             refused.set(rule.ip.get());
         keepsOut = !rule.allow || !rule.allowBlind || (keepsOut && !isForAll);
     }
     if (isOpen && !keepsOut)
-        throwErrorf(
-            MSGAUD_operator, errorSettings,
-            "Invalid settings - the access list \"%s\" keeps nobody out, because a client that no rule names is "
-            "allowed. Write \"- allow: false\" as its first rule, and after it those who are allowed",
-            listName);
-    if (mayOthers && refused.get() && canOthersUseIPv6())
+        logOperatorWarning("The access list \"%s\" keeps nobody out, because %s", listName,
+                           allowsAll ? "its rule \"- allow: true\" allows everybody"
+                                     : "a client that no rule names is allowed. To keep out all others, write "
+                                       "\"- allow: false\" as its first rule");
+    else if (mayOthers && refused.get() && canOthersUseIPv6())
         logOperatorWarning("The access list \"%s\" refuses %s, but this client may also have an IPv6 address, which no "
                            "rule names. Refuse everybody first, and then allow the clients that you know",
                            listName, refused.get());
@@ -179,11 +178,12 @@ void addAccessRules(const FarmOptions &farm, IZorvProtocolMsgSink &sink)
     getAccessList(farm.aclName.get(), topology.get(), rules.get());
     for (const IPropertyTree &rule : eachMatch(*rules, "Access"))
         addAccessRule(rule, sink);
-    checkRules(farm.aclName.get(), *rules, !isForCluster);
+    if (!farm.only.isLoopback())
+        checkRules(farm.aclName.get(), *rules, !isForCluster);
 }
 
-/// Refuses lists that keep nobody out. `used` has the lists of the ports that other machines can reach.
-void refuseUnusedLists(std::set<std::string> used)
+/// Warns of lists that have no effect. `used` has the lists of the ports that other machines can reach.
+static void warnOfUnusedLists(std::set<std::string> used)
 {
     for (const IPropertyTree &rule : eachMatch(*topology, "ACL/Access"))
         if (const char *base = rule.queryText("@base"))
@@ -191,15 +191,13 @@ void refuseUnusedLists(std::set<std::string> used)
     for (const IPropertyTree &list : eachMatch(*topology, "ACL")) {
         const char *name = list.queryText("@name");
         if (!name)
-            throwError(MSGAUD_operator, errorSettings,
-                       "Invalid settings - an access list has no name. Write \"name: NAME\" as its first line, and "
-                       "\"aclName: NAME\" below the port of the clients");
-        if (!used.count(name))
-            throwErrorf(MSGAUD_operator, errorSettings,
-                        "Invalid settings - the access list \"%s\" keeps nobody out, because no port that other "
-                        "machines can reach uses it. Write \"aclName: %s\" below the port of the clients, or remove "
-                        "the list",
-                        name, name);
+            logOperatorWarning(
+                "An access list has no effect, because it has no name. Write \"name: NAME\" as its first "
+                "line, and \"aclName: NAME\" below the port that it is for");
+        else if (!used.count(name))
+            logOperatorWarning("The access list \"%s\" has no effect, because no port that other machines can reach "
+                               "uses it. If it is for the clients, write \"aclName: %s\" below their port",
+                               name, name);
     }
 }
 
@@ -207,7 +205,13 @@ void startFarms(IZorvProtocolPluginContext &ctx)
 {
     quirnPort = 0;
     std::set<std::string> lists;
+    std::set<unsigned> ports;
     for (const FarmOptions &farm : readFarms(*topology)) {
+        if (farm.port && !farm.so.get() && !ports.insert(farm.port).second)
+            throwErrorf(MSGAUD_operator, errorSettings,
+                        "Invalid settings - two entries of QuirnFarmProcess have port %u. Give each its own `port`. If "
+                        "one is for commands, write `public: false` in it, and leave out its `port`",
+                        farm.port);
         if (!farm.aclName.isEmpty() && !farm.only.isLoopback())
             lists.insert(farm.aclName.get());
         if (!quirnPort && farm.role != ListenerRole::clients)
@@ -221,7 +225,7 @@ void startFarms(IZorvProtocolPluginContext &ctx)
         addAccessRules(farm, *listener->queryMsgSink());
         socketListeners.append(listener.detach());
     }
-    refuseUnusedLists(std::move(lists));
+    warnOfUnusedLists(std::move(lists));
     for (auto *listener : socketListeners) {
         startupTime = time(nullptr);
         listener->start();

@@ -51,10 +51,13 @@ uint64_t QuirnQueryStats::averageMs() const
     return ended ? sumSince(totalBefore, &Part::totalMs) / ended : 0;
 }
 
-void QuirnQueryStats::resetAverage()
+void QuirnQueryStats::reset()
 {
     countBefore = sum(&Part::ended);
+    failedBefore = sum(&Part::failed);
     totalBefore = sum(&Part::totalMs);
+    longest = 0;
+    shortest = noMinimum;
 }
 
 namespace {
@@ -143,8 +146,7 @@ void CQuirnMetricsManager::addQueryStats(const char *prefix, QuirnQueryStats &st
     add("QueryMaxTime", &QuirnQueryStats::maxMs);
     add("QueryMinTime", &QuirnQueryStats::minMs);
     addMetric(
-        name("QueryAverageTime").c_str(), [&stats] { return int64_t(stats.averageMs()); },
-        [&stats] { stats.resetAverage(); });
+        name("QueryAverageTime").c_str(), [&stats] { return int64_t(stats.averageMs()); }, [&stats] { stats.reset(); });
 }
 
 StringBuffer &CQuirnMetricsManager::getMetrics(StringBuffer &xml)

@@ -33,11 +33,11 @@ public:
 
     uint64_t active() const;
     uint64_t count() const { return sumSince(countBefore, &Part::ended); }
-    uint64_t failedCount() const { return sum(&Part::failed); }
+    uint64_t failedCount() const { return sumSince(failedBefore, &Part::failed); }
     uint64_t averageMs() const;
     uint32_t maxMs() const { return longest; }
     uint32_t minMs() const { return shortest == noMinimum ? 0 : uint32_t(shortest); }
-    void resetAverage(); ///< also resets the count from which it is computed
+    void reset(); ///< everything but the active ones
 
 private:
     using Counter = std::atomic<uint64_t>;
@@ -51,7 +51,7 @@ private:
     uint64_t sumSince(uint64_t before, Counter Part::*counter) const { return sum(counter) - before; }
 
     ByCore<Part> parts;
-    std::atomic<uint32_t> longest{0}, shortest{noMinimum}; ///< ms
-    Counter countBefore{0}, totalBefore{0};                ///< values at the last reset
+    std::atomic<uint32_t> longest{0}, shortest{noMinimum};   ///< ms
+    Counter countBefore{0}, failedBefore{0}, totalBefore{0}; ///< values at the last reset
 };
 extern QuirnQueryStats unknownQueryStats, loQueryStats, hiQueryStats, slaQueryStats, bgQueryStats, combinedQueryStats;

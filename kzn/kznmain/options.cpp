@@ -460,7 +460,9 @@ static void addUnknownOptions(const IPropertyTree &element, const OptionForm &pl
             addUnknownOptions(child, *known, unknown);
     Owned<IPTreeAttributeIterator> attribute(element.getAttributes());
     for (bool ok = attribute->first(); ok; ok = attribute->next())
-        check(attribute->queryName() + 1);
+        if (const OptionForm *known = check(attribute->queryName() + 1);
+            known && known->kind != OptionForm::Value && *attribute->queryValue()) // an empty list has no entries
+            unknown.push_back(std::string(attribute->queryName() + 1) + " is a section, and cannot have a value");
 }
 
 void readOptions()

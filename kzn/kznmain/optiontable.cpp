@@ -65,7 +65,11 @@ void keepBelow(OptionValue &value, int64_t most)
 }
 
 constexpr OptionRange portNumber{0, 65535}, bits32{-1, UINT32_MAX}; // -1: all bits
-constexpr OptionRange within(int64_t least, int64_t most) { return {least, most}; }
+/// Refuses what is less, because the node could not work with it. What is more than any machine needs is cut.
+OptionCheck within(int64_t least, int64_t most, OptionCheck::Correct correct = nullptr)
+{
+    return {OptionRange{least}, OptionLimits{INT64_MIN, most}, correct};
+}
 
 constexpr int64_t mostThreads = 5000; // of one kind
 constexpr int64_t mostHelpers = 256;  // threads for one purpose
@@ -107,6 +111,31 @@ template <SettingLocality where> void belowMaximum(OptionValue &value)
     if (unsigned(value.number) >= maxFilesOpen[where])
         throwErrorf(MSGAUD_operator, errorSettings,
                     "Invalid settings - min%sFilesOpen should be less than max%sFilesOpen", what, what);
+}
+
+void atLeastOne(OptionValue &value) { value.number = std::max<int64_t>(value.number, 1); }
+
+void timeToLive(OptionValue &value)
+{
+    constexpr int64_t most = 255;
+    if (value.number < 0) {
+        logOperatorWarning("multicastTTL value (%lld) invalid, must be >=0, resetting to %u", (long long)value.number,
+                           1);
+        value.number = 1;
+    } else if (value.number > most) {
+        logOperatorWarning("multicastTTL value (%lld) invalid, must be <=%u, resetting to maximum",
+                           (long long)value.number, unsigned(most));
+        value.number = most;
+    }
+}
+
+void flowAckTimeout(OptionValue &value)
+{
+    if (value.number != 0)
+        return;
+    value.number = 5;
+    if (!localAgent)
+        logUserError("Bad or missing value for udpFlowAckTimeout - using %u", 5);
 }
 
 /// With 0, which is possible, the node waits for silent nodes without end.
@@ -555,7 +584,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@maxHttpConnectionRequests", none, Int, 0, any, readElsewhere,
           "Requests that a client may send on one HTTP connection. 0: one", "maxHttpConnectionRequests: 1000"},
          {"@maxHttpKeepAliveWait", none, Int, 5000, any, readElsewhere,
-          "Milliseconds that an HTTP connection stays open while it waits for the next request"},
+          "Milliseconds that an HTTP connection stays open while it waits for the next request. After a long reply, "
+          "the client gets 100 ms more for each KB, at most 5 minutes"},
          {"@tokenHosts", none, Text, "*", any, readElsewhere,
           "Hosts that receive the client's login when a query calls a web service, separated by commas"},
          {"@allowedPipePrograms", none, Text, none, any, readElsewhere,
@@ -596,7 +626,7 @@ const std::vector<OptionGroup> optionTable = {
     {OptionStep::Main,
      {"Loading queries", "When a query is published or changed, the nodes load it."},
      {
-         {"@parallelQueryLoadThreads", none, Int, 1, OptionLimits{1, mostHelpers}, to(parallelQueryLoadThreads),
+         {"@parallelQueryLoadThreads", none, Int, 1, within(0, mostHelpers, atLeastOne), to(parallelQueryLoadThreads),
           "Queries that are loaded at the same time"},
          {"@reloadRetriesSuspended", none, Bool, true, any, to(reloadRetriesFailed),
           "On a reload, also try queries again that could not be loaded before"},
@@ -869,7 +899,12 @@ const std::vector<OptionGroup> optionTable = {
          {"@jumboFrames", none, Bool, false, any, to(pendingOptions.jumboFrames), "The network supports jumbo frames"},
          {"@mtuPayload", none, Int, 0, payloadSize, to(pendingOptions.mtuPayload),
           "Size of the largest datagram, from 1400 to 9000 bytes. 0: 1400, or 9000 with `jumboFrames`"},
-         {"@multicastTTL", none, Int, 1, OptionLimits{0, 255, 1}, to(multicastTTL),
+         {"@multicastTTL",
+          none,
+          Int,
+          1,
+          {OptionRange(), timeToLive},
+          to(multicastTTL),
           "Time to live of multicast datagrams, from 0 to 255"},
          {"@udpMulticastBufferSize", none, Int, 262142, any, to(udpMulticastBufferSize),
           "Size of the socket buffer for requests that an agent receives, in bytes"},
@@ -904,8 +939,8 @@ const std::vector<OptionGroup> optionTable = {
           "Milliseconds after which replies to a silent server are dropped. 0: never"},
          {"@udpDataSendTimeout", none, Int, OptionDefault::builtIn(), any, to(udpDataSendTimeout),
           "Milliseconds that a reply may wait to be sent before it is dropped"},
-         {"@udpFlowAckTimeout", none, Int, OptionDefault::builtIn(), OptionLimits{1, INT32_MAX, 5},
-          to(udpFlowAckTimeout), "Milliseconds within which a receiver acknowledges datagrams"},
+         {"@udpFlowAckTimeout", none, Int, OptionDefault::builtIn(), flowAckTimeout, to(udpFlowAckTimeout),
+          "Milliseconds within which a receiver acknowledges datagrams"},
          {"@udpResendLostPackets", none, Bool, true, any, to(udpResendLostPackets), "Send lost datagrams again"},
          {"@udpResendAllMissingPackets", none, Bool, OptionDefault::builtIn(), any, to(udpResendAllMissingPackets),
           "Send all lost datagrams again at once, not one after another"},

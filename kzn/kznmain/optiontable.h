@@ -145,6 +145,10 @@ struct OptionCheck
 
     OptionCheck(Correct correct) : correct(correct) {}
     OptionCheck(const OptionRange &range, Correct correct = nullptr) : correct(correct), range(range) {}
+    OptionCheck(const OptionRange &range, const OptionLimits &limits, Correct correct = nullptr)
+        : correct(correct), range(range), limits(limits)
+    {
+    }
     OptionCheck(const OptionLimits &limits) : range(OptionRange()), limits(limits) {}
 
     Correct correct = nullptr;        // null: values are used as they are

@@ -195,7 +195,8 @@ IPropertyTree *CQuirnPilkHelper::loadPilkTree(StateSection section, const char *
     }
     if (oneShotQuirn)
         throwError(errorNone, "Error - pilk not connected");
-    DBGLOG("LoadPilkTree(%s) - not connected - read from cache", xpath.text());
+    if (!usesSavedStateAlone)
+        DBGLOG("LoadPilkTree(%s) - not connected - read from cache", xpath.text());
     return getStateCacheEntry(section, id);
 }
 

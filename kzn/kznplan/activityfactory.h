@@ -20,6 +20,8 @@ public:
     const unsigned subgraphId;
     const VundActivityKind kind;
 
+    const KeptPlans &queryPlans() const { return plans; }
+
 protected:
     // Each run reads these, so they are next to each other.
     const HelperFactory helperFactory; // null for placeholders

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/rawrows.h"
+#include "platform/runtime/steperror.h"
 
 #include <set>
 
@@ -64,15 +65,18 @@ public:
         StringBuffer name;
         for (unsigned input : read)
             if (input >= numInputs && !written.count(input))
-                throwErrorf(errorLibrary, "Activity %s has %u inputs, but %s also reads the input %u",
-                            call.describe(name).text(), numInputs, queryCalled(), input);
+                throwForStep(call.queryId(),
+                             makeErrorf(errorLibrary, "Activity %s has %u inputs, but %s also reads the input %u",
+                                        call.describe(name).text(), numInputs, queryCalled(), input));
         for (unsigned output : extra.outputs)
             if (!written.count(numInputs + output))
-                throwErrorf(
-                    errorLibrary,
-                    "Activity %s reads the output %u of %s, which has none with this number. After %u inputs, it "
-                    "would be GraphOutput(..., %u)",
-                    call.describe(name).text(), output, queryCalled(), numInputs, numInputs + output);
+                throwForStep(
+                    call.queryId(),
+                    makeErrorf(
+                        errorLibrary,
+                        "Activity %s reads the output %u of %s, which has none with this number. After %u inputs, it "
+                        "would be GraphOutput(..., %u)",
+                        call.describe(name).text(), output, queryCalled(), numInputs, numInputs + output));
     }
 
 private:
@@ -81,8 +85,9 @@ private:
                              const char *calledDoes, IOutputMetaData *ofCalled) const
     {
         StringBuffer name;
-        throwErrorf(errorLibrary, "Activity %s %s \"%s\" as %s %u of %s, which %s \"%s\"", call.describe(name).text(),
-                    does, describeFormat(own), end, number, queryCalled(), calledDoes, describeFormat(ofCalled));
+        throwForStep(call.queryId(), makeErrorf(errorLibrary, "Activity %s %s \"%s\" as %s %u of %s, which %s \"%s\"",
+                                                call.describe(name).text(), does, describeFormat(own), end, number,
+                                                queryCalled(), calledDoes, describeFormat(ofCalled)));
     }
 
     const IQuirnServerActivityFactory &call;

@@ -6,6 +6,7 @@
 
 #include <ctime>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -122,6 +123,9 @@ public:
     /// reads by a fixed name: a new reference, or null.
     [[nodiscard]] virtual const IResolvedFile *findFile(const char * /*name*/) const { return nullptr; }
     virtual std::string findFault() const = 0; // that of one of its files: see IResolvedFile
+    /// Opens the files of the catalogue that the query reads by fixed names. Returns why one of them cannot be opened,
+    /// an empty text if all can, or nothing if it reads none.
+    virtual std::optional<std::string> tryFiles() const { return {}; }
     virtual void onTermination(TerminationCallbackInfo *taken) const = 0;
     /// Has the values computed that all runs share, if the query has any, and waits for them for that time. Does
     /// nothing if the first run is to do that. A failure suspends the query.

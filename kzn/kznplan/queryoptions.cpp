@@ -8,7 +8,6 @@
 #include "platform/core/misspelt.h"
 #include "platform/core/optionvalue.h"
 #include "platform/observe/traceflags.h"
-#include "platform/threads/cpu.h"
 #include "platform/tree/tree.h"
 #include "platform/workunit/workunit.h"
 
@@ -76,7 +75,7 @@ const Option optionTable[] = {
     {"@strandBlockSize", "_strandBlockSize", &QueryOptions::strandBlockSize, both, "`defaultStrandBlockSize`",
      "Rows in one block of a strand. Strands are the parallel parts of an activity. A request can only raise it"},
     {"@forceNumStrands", "_forceNumStrands", &QueryOptions::forceNumStrands, both, "`defaultForceNumStrands`",
-     "Number of strands of each activity. 0: the activity decides"},
+     "Number of strands of each activity. 0: the activity decides. A request can only lower it"},
     {"@heapFlags", "_HeapFlags", &QueryOptions::heapFlags, both, "0",
      "How rows are allocated. 1: several at a time, 4: each activity has a heap of its own"},
     {"@checkingHeap", "_CheckingHeap", &QueryOptions::checkingHeap, both, "`checkingHeap`",
@@ -101,16 +100,16 @@ const Option optionTable[] = {
     {"@generateGlobalId", nullptr, &QueryOptions::generateGlobalId, ofWorkunit, "false",
      "Give an id to requests that have none. The log and calls to other services show it"},
     {"@parallelWorkflow", "_parallelWorkflow", &QueryOptions::parallelWorkflow, both, "false",
-     "Run independent items of the workflow in parallel"},
+     "Run independent items of the workflow in parallel. A request can only turn it off"},
     {"@numWorkflowThreads", "_numWorkflowThreads", &QueryOptions::numWorkflowThreads, both, "1",
-     "Threads of a parallel workflow"},
+     "Threads of a parallel workflow. A request can only lower it"},
     {"@statsToWorkunit", "_statsToWorkunit", &QueryOptions::statsToWorkunit, ofRequest, "false",
      "Store the statistics of this run as a workunit"},
     {"@executeDependenciesSequentially", "_ExecuteDependenciesSequentially",
      &QueryOptions::executeDependenciesSequentially, both, "`executeDependenciesSequentially`",
-     "Run the dependencies of an activity one after another"},
+     "Run the dependencies of an activity one after another. A request can only turn it on"},
     {"@startInputsSequentially", "_StartInputsSequentially", &QueryOptions::startInputsSequentially, both,
-     "`startInputsSequentially`", "Start the inputs of an activity one after another"},
+     "`startInputsSequentially`", "Start the inputs of an activity one after another. A request can only turn it on"},
     {"@traceActivityCharacteristics", "_TraceActivityCharacteristics", &QueryOptions::traceActivityCharacteristics,
      both, "`traceActivityCharacteristics`", "Log what activities know about the rows of their inputs"},
     {"@layoutTranslation", nullptr, text, ofWorkunit, "`fieldTranslationEnabled`",
@@ -249,28 +248,6 @@ void QueryOptions::setFromWorkUnit(const IConstWorkUnit &workunit, const IProper
     updateTraceFlags(loadTraceFlags(&workunit, quirnTraceOptions, queryTraceFlags()), false);
 }
 
-static std::atomic<unsigned> allAskedThreads{0};
-
-unsigned AskedThreads::limit(unsigned asked, unsigned own)
-{
-    if (asked <= std::max(own, 1u))
-        return asked;
-    const unsigned cores = getAffinityCpus(), mostOfAll = 2 * cores, wanted = std::min(asked, cores);
-    unsigned others = allAskedThreads;
-    do {
-        if (others + wanted > mostOfAll)
-            return own;
-    } while (!allAskedThreads.compare_exchange_weak(others, others + wanted));
-    taken += wanted;
-    return std::max(wanted, own);
-}
-
-AskedThreads::~AskedThreads()
-{
-    if (taken)
-        allAskedThreads -= taken;
-}
-
 bool isNoOption(const char *attribute)
 {
     const auto isSame = [attribute](const Option &option) { return equalNoCase(option.attribute, attribute); };
@@ -295,7 +272,7 @@ static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
     }
 }
 
-bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &askedThreads, bool isXml)
+bool QueryOptions::setFromContext(const IPropertyTree *request, bool isXml)
 {
     if (!request || !mayHoldOptions(*request)) {
         makeSound(*this);
@@ -304,8 +281,7 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
     if (const char *name = findProp(*request, "@priority", "_Priority"))
         dynPriority = std::min(clampPriority(request->readInt(name, priority)), priority);
 
-    const unsigned ownMinTimeLimit = minTimeLimit, ownStrands = forceNumStrands, ownThreads = numWorkflowThreads,
-                   ownBlockSize = strandBlockSize;
+    const QueryOptions own(*this);
     refuseUnknownOptions(*request, isXml);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
@@ -318,10 +294,14 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, AskedThreads &as
     }
     // A run that is held back keeps its memory, so clients may not ask for a long time.
     constexpr unsigned longestForClientsMs = 10000;
-    minTimeLimit = std::min(minTimeLimit, std::max(ownMinTimeLimit, longestForClientsMs));
-    forceNumStrands = askedThreads.limit(forceNumStrands, ownStrands);
-    numWorkflowThreads = askedThreads.limit(numWorkflowThreads, ownThreads);
-    strandBlockSize = std::max(strandBlockSize, ownBlockSize); // a block of one row costs as much as one of hundreds
+    minTimeLimit = std::min(minTimeLimit, std::max(own.minTimeLimit, longestForClientsMs));
+    // Only the author knows whether several threads can run the code of the query.
+    forceNumStrands = std::min(forceNumStrands, own.forceNumStrands);
+    numWorkflowThreads = std::min(numWorkflowThreads, own.numWorkflowThreads);
+    parallelWorkflow = parallelWorkflow && own.parallelWorkflow;
+    executeDependenciesSequentially = executeDependenciesSequentially || own.executeDependenciesSequentially;
+    startInputsSequentially = startInputsSequentially || own.startInputsSequentially;
+    strandBlockSize = std::max(strandBlockSize, own.strandBlockSize); // a block of one row costs as much as one of hundreds
     makeSound(*this);
     updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
     return true;
@@ -334,20 +314,21 @@ void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)
     checkingHeap = loggingFlags & checkingHeapFlag;
 }
 
-std::string findWrongOption(const IConstWorkUnit &workunit)
+std::string findWrongOption(const IConstWorkUnit &workunit, std::string &wrong)
 {
     StringArray names, values;
     workunit.getOptions(names, values);
     QueryOptions options;
     for (unsigned i = 0; i < names.ordinality(); ++i) {
         const char *value = values.item(i), *wanted = nullptr;
+        wrong = names.item(i);
         if (const MeantName name = compareOptions(names.item(i), ofWorkunit); !name.exists())
             return "There is no option " + name.describe();
         for (const Option &option : optionTable)
             if (equalNoCase(option.attribute + 1, names.item(i)))
                 wanted = readOption(options, option, value);
         if (wanted)
-            return std::string("The option ") + names.item(i) + " should be " + wanted + ", not '" + value + "'";
+            return "The option " + wrong + " should be " + wanted + ", not '" + value + "'";
     }
     return {};
 }

@@ -27,22 +27,6 @@ private:
     std::atomic<int> value;
 };
 
-/// The threads for which the request of a run asks. They are held until the run has ended. A run gets at most as many
-/// as there are cores, and all runs of the node together get twice as many.
-class AskedThreads
-{
-public:
-    AskedThreads() = default;
-    AskedThreads(const AskedThreads &) = delete;
-    AskedThreads &operator=(const AskedThreads &) = delete;
-    ~AskedThreads();
-    /// Returns how many threads the run gets. If there is no room for more, this is the query's `own` number.
-    unsigned limit(unsigned asked, unsigned own);
-
-private:
-    unsigned taken = 0;
-};
-
 /// The options of a run. A query has one set, which is made from the process's settings. When the query is loaded, its
 /// workunit and its query-set entry change the set. Each run has a copy, which its request or packet changes before the
 /// run starts.
@@ -95,14 +79,14 @@ struct QueryOptions
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo);
     /// Returns false if the request is null, or has no attributes or elements that begin with "_", as all options do.
     /// Requests in XML may have attributes that are no options, unless they are similar to one.
-    bool setFromContext(const IPropertyTree *request, AskedThreads &askedThreads, bool isXml = false);
+    bool setFromContext(const IPropertyTree *request, bool isXml = false);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
 };
 
 /// Returns whether an attribute of a request is neither an option nor part of a namespace.
 bool isNoOption(const char *attribute);
-/// Returns what is wrong with an option that the query sets, or an empty text.
-std::string findWrongOption(const IConstWorkUnit &workunit);
+/// Returns what is wrong with an option that the query sets, and its name, or an empty text.
+std::string findWrongOption(const IConstWorkUnit &workunit, std::string &wrong);
 /// Appends the section of docs/options.md about these options.
 StringBuffer &describeQueryOptions(StringBuffer &out);

@@ -17,12 +17,10 @@ public:
 
     bool isNew(const char *name) const
     {
-        const Name *known = latest.load(std::memory_order_acquire);
-        if ((known && known->number == mostNames) || strlen(name) > longestName)
-            return false;
+        const Name *known = chains[chainOf(name)].load(std::memory_order_acquire);
         while (known && !equalNoCase(known->text.c_str(), name))
             known = known->earlier;
-        return !known;
+        return !known && number.load(std::memory_order_relaxed) < mostNames && strlen(name) <= longestName;
     }
     /// Returns false if another request was faster.
     bool add(const std::string &name)
@@ -30,9 +28,10 @@ public:
         LockScope block(lock);
         if (!isNew(name.c_str()))
             return false;
-        const Name *known = latest.load(std::memory_order_relaxed);
-        names.push_front({name, known, known ? known->number + 1 : 1});
-        latest.store(&names.front(), std::memory_order_release);
+        std::atomic<const Name *> &chain = chains[chainOf(name.c_str())];
+        names.push_front({name, chain.load(std::memory_order_relaxed)});
+        chain.store(&names.front(), std::memory_order_release);
+        ++number;
         return true;
     }
 
@@ -40,10 +39,20 @@ private:
     struct Name
     {
         const std::string text;
-        const Name *const earlier;
-        const unsigned number; // counted from 1
+        const Name *const earlier; // in the same chain
     };
+    static constexpr unsigned numChains = 128;
+
+    static unsigned chainOf(const char *name)
+    {
+        unsigned hash = 0;
+        for (; *name; ++name)
+            hash = hash * 31 + (*name | 0x20); // the same for capital letters
+        return hash % numChains;
+    }
+
     BriefMutex lock;
     std::forward_list<Name> names GUARDED_BY(lock);
-    std::atomic<const Name *> latest{nullptr};
+    std::atomic<const Name *> chains[numChains]{}; // the latest name of each
+    std::atomic<unsigned> number{0};
 };

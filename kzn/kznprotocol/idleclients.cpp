@@ -191,9 +191,16 @@ void IdleClients::endExpired(Sessions &ready)
             if (lists[wait].empty())
                 break;
             ClientSession &first = *lists[wait].front();
-            const bool isLate = nsTick() - first.since >= limitNs[wait];
+            const uint64_t waited = nsTick() - first.since;
+            const bool isLate = waited >= limitNs[wait];
             if (!isLate && !(isHeldUp(wait) && first.unfinished.mayGoOn()))
                 break;
+            if (wait == ClientSession::nextRequest && limitNs[wait] && waited < first.readingNs) {
+                first.readingNs -= waited;
+                first.since += waited;
+                lists[wait].splice(lists[wait].end(), lists[wait], first.place);
+                continue;
+            }
             expired = takeOut(first);
             if (!isHeldUp(wait))
                 continue;

@@ -38,6 +38,7 @@ struct ClientSession
     std::unique_ptr<UnsentReply> unsent;   // null: the client has received the whole reply
     bool isLast = false;                   // the connection ends after the unsent reply
     unsigned requestsLeft = 0;             // that an HTTP client may still send on this connection
+    uint64_t readingNs = 0;                // how long a slow client may read its last reply before the next request
     KnownFields fields;                    // which it may send again; short, because idle clients are many
     Owned<IZorvProtocolMsgContext> msgctx; // for the next request, if the previous one has left a lock in it
     Wait wait = firstRequest;

@@ -33,7 +33,6 @@ ProtocolSettings::ProtocolSettings(const IZorvProtocolPluginContext &ctx)
     numRequestArrayThreads = unsigned(std::clamp(ctx.ctxGetPropInt("@requestArrayThreads", 5), 1, mostThreads));
     maxHttpConnectionRequests = unsigned(ctx.ctxGetPropInt("@maxHttpConnectionRequests", 0));
     maxHttpKeepAliveWait = unsigned(ctx.ctxGetPropInt("@maxHttpKeepAliveWait", 5000));
-    trapTooManyActiveQueries = ctx.ctxGetPropBool("@trapTooManyActiveQueries", true);
 }
 
 QueryRunFigures &QueryRunFigures::operator+=(const QueryRunFigures &other)

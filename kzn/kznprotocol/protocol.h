@@ -76,7 +76,8 @@ public:
     virtual const IQuirnContextLogger &queryLogContext() = 0;
     /// Call this after a failed run of a request, or of a member of an array. `runs` is how many there were. Returns
     /// true if the next run can do better: it leaves the copies of files alone that have proved to be faulty, or uses
-    /// the version of the query that all nodes have.
+    /// the version of the query that all nodes have. Or the run has given way to others, which can happen any number of
+    /// times; for UINT_MAX, this is the only reason.
     virtual bool beginAnew(const IException &, unsigned /*runs*/) { return false; }
     virtual bool checkSetBlind(bool blind) = 0; ///< returns whether the request or the node's rules ask for a blind
                                                 ///< run
@@ -120,9 +121,11 @@ public:
     virtual void setMaxActiveThreads(unsigned count) = 0;
     virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
-    /// Notes that one of the requests waits for a debugger or for its client, or that this is over. Other requests may
-    /// run in its place meanwhile. Returns how many wait.
+    /// Notes that one of the requests waits for a debugger, its client or the disk, or that this is over. Other
+    /// requests may run in its place meanwhile. Returns how many wait. If these are more than getMostHeld, no others
+    /// run in place of this one.
     virtual unsigned noteHeld(bool) { return 0; }
+    virtual unsigned getMostHeld() const { return getPoolSize(); }
     virtual unsigned getLentPlaces() const { return 0; }
 
     /// Appends a rule. The last rule that matches a request decides. Null texts are left out, and an `errorCode` of -1

@@ -184,7 +184,7 @@ bool RequestRun::checkUnreadBlind()
     const std::string_view text(source.text.text(), source.text.length());
     auto isSame = [](char a, char b) { return tolower(byte(a)) == b; };
     const bool isNamed = std::search(text.begin(), text.end(), option.begin(), option.end(), isSame) != text.end();
-    return msgctx.checkSetBlind(isBlind || isNamed);
+    return msgctx.checkSetBlind(asksForBlind || isNamed);
 }
 
 std::string RequestRun::excerptForLog()
@@ -343,11 +343,19 @@ void RequestRun::buildTree(PTreeReaderOptions readFlags)
     }
 }
 
+/// Call this before another run, because the last one has changed the tree.
+void RequestRun::rebuildTree(PTreeReaderOptions readFlags)
+{
+    queryPT.clear();
+    buildTree(readFlags);
+    sanitizedText.set(queryPT.get(), logctx.isBlind());
+}
+
 void RequestRun::checkAccess(const char *kind) const
 {
     StringBuffer name(kind);
     if (client)
-        connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, isBlind);
+        connection.sink.checkAccess(source.peer, name.append(request.name).text(), sanitizedText, asksForBlind);
 }
 
 void RequestRun::checkRows(const IRequestText &rows) const
@@ -388,9 +396,8 @@ void RequestRun::identify()
     RequestIdentity identity(*queryPT, request.isRequestArray);
     hasOptions = identity.hasOptions;
     uid.set(identity.uid);
-    isBlind = asksForBlind = identity.isBlind;
-    const bool hidesValues = msgctx.checkSetBlind(isBlind);
-    sanitizedText.set(queryPT.get(), hidesValues);
+    asksForBlind = identity.isBlind;
+    sanitizedText.set(queryPT.get(), msgctx.checkSetBlind(asksForBlind));
     msgctx.startSpan(uid.get(), querySetName.text(), request.name.text(),
                      isHttp() ? &source.http.queryHeaders() : &identity.traceHeaders, received);
     const bool isDebugCommand = equalNoCase(request.prefix.text(), "debug");
@@ -405,14 +412,13 @@ void RequestRun::identify()
         checkAccess("debug:"); // only clients that may let a run continue may also hold it
         msgctx.verifyAllowDebug();
     }
-    isBlind = hidesValues;
 }
 
 void RequestRun::logRequest()
 {
     const bool isAddress = source.http.requestMarkup() == MarkupFmt_URL;
     if (msgctx.logFullQueries())
-        logOpenly(logctx, "%s %s:%u %s %s %s", isBlind ? "BLIND:" : "QUERY:", source.peerName,
+        logOpenly(logctx, "%s %s:%u %s %s %s", logctx.isBlind() ? "BLIND:" : "QUERY:", source.peerName,
                   connection.listener.queryPort(), uid.get() ? uid.get() : "-",
                   request.isRequest || request.isRequestArray ? "SoapRequest" : "", sanitizedText.fullText());
     else if (isAddress && logctx.queryTraceLevel() > 1 && isLogWanted())
@@ -438,6 +444,29 @@ void RequestRun::runDebugCommand()
     }
 }
 
+/// Logs that requests are refused. One line stands for those of some seconds: a busy node refuses thousands, and their
+/// lines would push everything else out of the log.
+void RequestRun::logTooBusy() const
+{
+    constexpr uint64_t pauseNs = 10'000'000'000;
+    static std::atomic<uint64_t> nextNs{0}, unnamed{0};
+    const uint64_t now = nsTick();
+    uint64_t next = nextNs;
+    if (now < next || !nextNs.compare_exchange_strong(next, now + pauseNs)) {
+        ++unnamed;
+        return;
+    }
+    StringBuffer others;
+    if (const uint64_t count = unnamed.exchange(0))
+        others.appendFormat(". %llu others were refused since the last such line", (unsigned long long)count);
+    constexpr char format[] = "FAILED: %s from %s: %s%s";
+    if (msgctx.trapTooManyActiveQueries())
+        logctx.logOperatorException(nullptr, nullptr, 0, format, sanitizedText.text(), source.peerName,
+                                    tooManyActiveQueries, others.text());
+    else
+        logOpenly(logctx, format, sanitizedText.text(), source.peerName, tooManyActiveQueries, others.text());
+}
+
 /// Returns false if too many requests are running. The client has then been told.
 bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
 {
@@ -445,27 +474,20 @@ bool RequestRun::admit(Owned<IActiveQueryLimiter> &limiter)
         limiter.take(connection.limiterFactory->create(&connection.listener));
     if (!limiter || limiter->isAccepted())
         return true;
-    if (isHttp()) {
+    if (!client)
+        throwError(errorTooManyActiveQueries, tooManyActiveQueries);
+    failed = true;
+    logTooBusy();
+    if (isHttp())
         sendHttpServerTooBusy();
-        logFailed(sanitizedText);
-        logOpenly(logctx, "EXCEPTION: %s", tooManyActiveQueries);
-        return false;
-    }
-    Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
-    if (msgctx.trapTooManyActiveQueries())
-        logctx.logOperatorException(e.get(), __FILE__, __LINE__, nullptr);
-    throw e.detach();
+    else
+        client->sendException(errorTooManyActiveQueries, tooManyActiveQueries, logctx);
+    return false;
 }
 
 void RequestRun::sendHttpServerTooBusy()
 {
     static constexpr char message[] = "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later";
-    if (connection.settings.trapTooManyActiveQueries) {
-        Owned<IException> e(makeError(errorTooManyActiveQueries, tooManyActiveQueries));
-        logctx.logOperatorException(e.get(), __FILE__, __LINE__, "%s", message);
-    } else {
-        logOpenly(logctx, "%s  %s", tooManyActiveQueries, message);
-    }
     mustClose = true;
     try {
         client->queryReply().passThrough();
@@ -537,9 +559,7 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
         }
         while (!runMember(*queryPT, *queryPT, index, runs, readFlags, nullptr)) {
             ++runs;
-            queryPT.clear(); // the run has changed it
-            buildTree(readFlags);
-            sanitizedText.set(queryPT.get(), isBlind);
+            rebuildTree(readFlags);
             renameTree();
         }
     });
@@ -576,7 +596,7 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
     if (msgctx.beginAnew(*failure, runs))
         return false;
     SanitizedText text;
-    text.set(failed.exchange(true) ? &sent : &member, isBlind); // the first line tells what all share
+    text.set(failed.exchange(true) ? &sent : &member, logctx.isBlind()); // the first line tells what all share
     logFailed(text);
     StringBuffer message;
     failure->errorMessage(message);
@@ -620,10 +640,22 @@ void RequestRun::runNative(PTreeReaderOptions readFlags)
     if (client)
         client->requestRoom().fit(); // the run may have to wait for its client
     msgctx.noteQueryActive();
-    Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
-                                                                 protocolFlags, readFlags, nullptr, this));
-    connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags, querySetName.text(), 0,
-                               figures, statsWuid);
+    auto hasRun = [&] {
+        Owned<IZorvProtocolResponse> response(createProtocolResponse(queryPT->queryName(), client, source.http, logctx,
+                                                                     protocolFlags, readFlags, nullptr, this));
+        try {
+            connection.sink.onQueryMsg(&msgctx, queryPT.get(), response.get(), protocolFlags, readFlags,
+                                       querySetName.text(), 0, figures, statsWuid);
+            return true;
+        } catch (IException *e) {
+            Owned<IException> failure(e);
+            if (!msgctx.beginAnew(*e, UINT_MAX))
+                throw failure.detach();
+            return false;
+        }
+    };
+    while (!hasRun())
+        rebuildTree(readFlags);
 }
 
 // ---- After the run ---------------------------------------------------------------------------------------------

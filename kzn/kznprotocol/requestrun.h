@@ -22,7 +22,6 @@ struct ProtocolSettings
     unsigned numRequestArrayThreads;
     unsigned maxHttpConnectionRequests;
     unsigned maxHttpKeepAliveWait; // ms
-    bool trapTooManyActiveQueries;
 };
 
 /// What the requests of one client have in common. Everything is borrowed.
@@ -76,6 +75,7 @@ private:
     void runQuery();
     void holdMemory(size_t bytes);
     void buildTree(PTreeReaderOptions readFlags);
+    void rebuildTree(PTreeReaderOptions readFlags);
     PTreeReaderOptions chooseReadFlags() const;
     void checkAccess(const char *kind) const; // "control:", "debug:" or that of queries, ""
     void checkRows(const IRequestText &rows) const override;
@@ -85,6 +85,7 @@ private:
     void logRequest();
     void logFailed(const SanitizedText &text) const;
     void runDebugCommand();
+    void logTooBusy() const;
     bool admit(Owned<IActiveQueryLimiter> &limiter);
     void sendHttpServerTooBusy();
     void bindThread();
@@ -117,9 +118,8 @@ private:
     StringBuffer querySetName, statsWuid;
     Owned<IPropertyTree> queryPT;
     SanitizedText sanitizedText;
-    StringAttr uid; // null if the request gives no id
-    bool isBlind = false;
-    bool asksForBlind = false; // the request itself, which is what the access rules go by
+    StringAttr uid;            // null if the request gives no id
+    bool asksForBlind = false; // the access rules go by this; the log also by the node's rules: logctx.isBlind()
     bool hasOptions = false;
     unsigned protocolFlags;
     std::unique_ptr<PerfTracer> perf; // null unless the request asks for it

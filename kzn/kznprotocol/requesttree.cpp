@@ -41,6 +41,16 @@ static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sen
                     name);
 }
 
+/// Options beside the query's object are for the query, too.
+static void takeOptions(const IPropertyTree &sent, IPropertyTree &query)
+{
+    anyName(sent, [&](const char *name) {
+        if (*name == '@' && !query.queryAttribute(name))
+            query.setAttribute(name, sent.queryAttribute(name));
+        return false;
+    });
+}
+
 /// Returns the command with its arguments. They are in the object that has its name, or they are all of the text.
 /// Arguments in the URL count, too.
 static Owned<IPropertyTree> unwrapCommand(Owned<IPropertyTree> sent, const HttpHelper &http, const char *command)
@@ -74,6 +84,7 @@ static Owned<IPropertyTree> unwrapHttpRequest(Owned<IPropertyTree> sent, const H
             throwErrorf(MSGAUD_user, errorDataValue, "Malformed JSON request (missing Body): send {\"%.100s\": {}}",
                         queryName);
         checkOneObject(*body, *sent);
+        takeOptions(*sent, *body);
         return body;
     }
     if (equalNoCase(root, "envelope")) {

@@ -86,6 +86,7 @@ public:
             client->sendHeartBeat(logctx);
     }
     void flush() override;
+    bool takeBack() override UNCHECKED_LOCKS; // the run has ended, so no other thread writes
     void checkRows(const IRequestText &rows) const override
     {
         if (rules)
@@ -142,6 +143,17 @@ void CZorvNativeProtocolResponse::flush()
     LockScope block(contentsCrit);
     for (FlushingStringBuffer *buffer : contentsMap)
         buffer->flush(true);
+}
+
+bool CZorvNativeProtocolResponse::takeBack()
+{
+    if (!isHTTP && client && client->bytesOut())
+        return false;
+    results.takeBack();
+    for (FlushingStringBuffer *buffer : contentsMap)
+        buffer->discard();
+    contentsMap.clear();
+    return true;
 }
 
 void CZorvNativeProtocolResponse::finalize(unsigned seqNo)

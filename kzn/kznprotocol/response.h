@@ -99,6 +99,8 @@ public:
     virtual bool checkConnection() = 0;        // returns whether the client is still there
     virtual void sendHeartBeat() = 0;
     virtual void flush() = 0; // no result continues after it
+    /// Removes what was written, because the run starts over. Returns false if some of it has been sent.
+    virtual bool takeBack() { return false; }
     /// Returns whether it is known that the client has left. The call costs nothing.
     virtual bool isAbandoned() const { return false; }
     /// Returns the client's address for the log, as in " from 10.0.0.100". It is empty if there is no client.

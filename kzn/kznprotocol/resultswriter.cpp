@@ -18,9 +18,16 @@ CZorvNativeResultsWriter::~CZorvNativeResultsWriter()
         flush(); // sends what a failed native reply has
     } catch (...) {
         logCaught("Could not send the rest of the results");
-        for (const Owned<ResultPart> &part : parts)
-            part->buffer.discard();
+        takeBack();
     }
+}
+
+void CZorvNativeResultsWriter::takeBack()
+{
+    LockScope block(resultsCrit);
+    for (const Owned<ResultPart> &part : parts)
+        part->buffer.discard();
+    parts.clear();
 }
 
 // ---- Parts of results ------------------------------------------------------------------------------------------

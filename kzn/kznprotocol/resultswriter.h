@@ -99,7 +99,8 @@ public:
     void beginGraph() override;
     void forgetItem(unsigned item) override;
 
-    void flush(); // closes every result
+    void flush();    // closes every result
+    void takeBack(); // removes what has not been sent
     /// Sends the results to an HTTP client: all of them, or the one it asked for. `delim` separates two results. The
     /// caller's `needDelimiter` shows whether a delimiter has to come first.
     // the run has ended, so no other thread writes

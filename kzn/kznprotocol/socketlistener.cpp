@@ -217,13 +217,26 @@ void ProtocolSocketListener::lookForClients()
 
 bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; }
 
+bool ProtocolSocketListener::lendPlace(bool isLent)
+{
+    if (sink->noteHeld(isLent) <= sink->getMostHeld() || !isLent)
+        return true;
+    sink->noteHeld(false);
+    return false;
+}
+
 void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory)
 {
-    const bool areTooMany = sink->noteHeld(isWaiting) > sink->getPoolSize();
-    const bool isTooMuch = requestMemory.lend(isWaiting ? memory : -memory) > requestMemory.queryLimit() / 2;
-    if (!isWaiting || !(areTooMany || isTooMuch))
+    if (!isWaiting) {
+        requestMemory.lend(-memory);
+        lendPlace(false);
         return;
-    noteWaiting(false, memory);
+    }
+    if (lendPlace(true)) {
+        if (requestMemory.lend(memory) <= requestMemory.queryLimit() / 2)
+            return;
+        noteWaiting(false, memory);
+    }
     arePlacesMissing = true;
     throwError(MSGAUD_operator, errorTooManyActiveQueries, "Too many requests wait for their clients");
 }

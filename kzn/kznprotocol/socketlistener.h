@@ -51,6 +51,8 @@ public:
     /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its
     /// request holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
     void noteWaiting(bool isWaiting, uint64_t memory);
+    /// Notes that a run leaves its place for others, or has ended. Returns false if too many have left theirs.
+    bool lendPlace(bool isLent);
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
     ITlsContext *querySecureContext() const { return secureContext.get(); } ///< null: connections are not encrypted
     const ProtocolSettings &settings; // of the plug-in, which outlives its listeners

@@ -9,6 +9,7 @@
 #include "platform/securesocket/securesocket.h"
 #include "platform/web/httpreply.h"
 #include "platform/web/safesocket.h"
+#include "platform/web/socketinput.h"
 
 /// How long a worker stays with a client that it has just answered. The next request of a busy client comes sooner, and
 /// is then read without waking two other threads, which takes longer than to answer a small query.
@@ -16,6 +17,8 @@ static constexpr unsigned stayMs = 20;
 static constexpr unsigned calmStayMs = 100; // while few workers have a client
 /// How long it stays while other clients wait, and only if its client continues to read its reply.
 static constexpr unsigned readsOnMs = 2;
+/// How long a client may read a reply at most that its system has taken.
+static constexpr uint64_t longestReadingNs = 300 * 1000000000ull;
 
 void QuirnSocketWorker::init(void *clientSession) { session.reset(static_cast<ClientSession *>(clientSession)); }
 
@@ -44,6 +47,7 @@ void QuirnSocketWorker::serveClient()
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
     served->keepUnsent(
         [this, &room = served->requestRoom()](bool isWaiting) { listener.noteWaiting(isWaiting, room.queryHeld()); });
+    served->queryPlace().setLender([&listener = listener](bool isLent) { return listener.lendPlace(isLent); });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);
         client = newClient;
@@ -231,6 +235,7 @@ bool QuirnSocketWorker::serveRequests(SafeSocket &client)
         case RequestRun::Outcome::answered:
             msgctx.clear();
             session->wait = http.isHttp() ? ClientSession::nextRequest : ClientSession::anyRequest;
+            session->readingNs = std::min(client.bytesOut() * SocketInput::nsPerByte, longestReadingNs);
             session->isLast = http.isHttp() && !--session->requestsLeft;
         }
     }

@@ -6,6 +6,7 @@
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/activities/relational.h"
 #include "platform/runtime/hints.h"
+#include "platform/runtime/steperror.h"
 
 #include <algorithm>
 #include <cstring>
@@ -48,10 +49,12 @@ public:
             });
             StringBuffer name;
             if (!isWritten && !read.isInput && read.number != anyIteration)
-                throwErrorf(
-                    errorGraphResult,
-                    "Activity %s reads result %u of the child query %u, but no GraphOutput there has this number",
-                    read.activity->describe(name).text(), read.number, read.graphId);
+                throwForStep(
+                    read.activity->queryId(),
+                    makeErrorf(
+                        errorGraphResult,
+                        "Activity %s reads result %u of the child query %u, but no GraphOutput there has this number",
+                        read.activity->describe(name).text(), read.number, read.graphId));
         }
     }
 
@@ -182,9 +185,10 @@ private:
         const char *layout = rtlLayoutText(&format);
         StringBuffer name;
         if (!layout)
-            throwErrorf(errorEdge, "Activity %s returns %s", activity.describe(name).text(),
-                        isGrouped ? "groups of rows, but its format has none"
-                                  : "rows without groups, but its format has groups");
+            throwForStep(activity.queryId(),
+                         makeErrorf(errorEdge, "Activity %s returns %s", activity.describe(name).text(),
+                                    isGrouped ? "groups of rows, but its format has none"
+                                              : "rows without groups, but its format has groups"));
         Owned<IOutputMetaData> made(createRecordMeta(layout, isGrouped));
         return Linked<IOutputMetaData>(made.get());
     }
@@ -243,9 +247,9 @@ private:
         if (!isMisread(given, read) && !(isNew && haveOtherNames(given, read)))
             return;
         StringBuffer giverName, readerName;
-        throwErrorf(errorEdge, "Activity %s has rows of \"%s\", but gets \"%s\" from %s",
-                    reader.describe(readerName).text(), describeFormat(read), describeFormat(given),
-                    giver.describe(giverName).text());
+        throwForStep(reader.queryId(), makeErrorf(errorEdge, "Activity %s has rows of \"%s\", but gets \"%s\" from %s",
+                                                  reader.describe(readerName).text(), describeFormat(read),
+                                                  describeFormat(given), giver.describe(giverName).text()));
     }
     /// Such rows can be read, but values would be under wrong names.
     static bool haveOtherNames(IOutputMetaData *given, IOutputMetaData *read)

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "platform/core/stack.h"
+#include "platform/runtime/steperror.h"
 
 #include <set>
 #include <vector>
@@ -13,7 +14,7 @@ namespace {
 [[noreturn]] void refuse(const IQuirnServerActivityFactory &activity, const char *why)
 {
     StringBuffer name;
-    throwErrorf(errorEdge, "Activity %s %s", activity.describe(name).text(), why);
+    throwForStep(activity.queryId(), makeErrorf(errorEdge, "Activity %s %s", activity.describe(name).text(), why));
 }
 
 /// Follows each activity to those that it reads or waits for.
@@ -199,9 +200,11 @@ private:
         const IQuirnServerActivityFactory &call = activities.serverItem(position);
         const ActivityArray *graph = graphs.getValue(called);
         if (!graph)
-            throwErrorf(errorEdge, "Activity %u calls graph %s, which does not exist", call.queryId(), called);
+            throwForStep(call.queryId(), makeErrorf(errorEdge, "Activity %u calls graph %s, which does not exist",
+                                                    call.queryId(), called));
         if (open.count(called))
-            throwErrorf(errorEdge, "Activity %u calls graph %s, which calls itself", call.queryId(), called);
+            throwForStep(call.queryId(), makeErrorf(errorEdge, "Activity %u calls graph %s, which calls itself",
+                                                    call.queryId(), called));
         checkLibraryGraph(*graph);
         checkCallFormats(call, getInputFormats(activities, call), *graph);
         follow(called);

@@ -11,6 +11,7 @@
 #include "kzn/kznserver/activities.h"
 #include "platform/runtime/activities/project.h"
 #include "platform/runtime/kinds.h"
+#include "platform/runtime/steperror.h"
 
 namespace {
 
@@ -134,13 +135,17 @@ void CQueryFactory::noteChildQuery(unsigned parentId, unsigned childId)
 
 HelperFactory CQueryFactory::findHelper(unsigned activityId, VundActivityKind kind) const
 {
+    noteStepBeingLoaded(activityId);
     StringBuffer name("fAc");
     HelperFactory make = dll->getFactory(name.append(activityId).text());
     if (!make)
-        throwErrorf(errorInternal,
-                    "Activity %u (%s) has no helper: add QUIRN_HELPER(%u, ...). Internal error: helper function %s not "
-                    "exported",
-                    activityId, getActivityText(kind), activityId, name.text());
+        throwForStep(
+            activityId,
+            makeErrorf(
+                errorInternal,
+                "Activity %u (%s) has no helper: add QUIRN_HELPER(%u, ...). Internal error: helper function %s not "
+                "exported",
+                activityId, getActivityText(kind), activityId, name.text()));
     createFirstHelper(make, activityId, kind)->Release();
     return make;
 }
@@ -168,12 +173,14 @@ void CQueryFactory::addEdge(const IPropertyTree &edge, unsigned targetIdx, Activ
         return addDependency(ends, activities);
     unsigned source = activities.findActivityIndex(ends.sourceId);
     if (source == NotFound || targetIdx == NotFound)
-        throwErrorf(errorEdge, "Edge %s from %u to %u names an activity that is not in its graph",
-                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId);
+        throwForStep(ends.sourceId,
+                     makeErrorf(errorEdge, "Edge %s from %u to %u names an activity that is not in its graph",
+                                ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId));
     if (ends.sourceIdx >= activities.serverItem(source).countOutputs())
-        throwErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which does not exist%s",
-                    ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx,
-                    activities.serverItem(source).countOutputs() ? "" : ": this activity returns no rows");
+        throwForStep(ends.sourceId,
+                     makeErrorf(errorEdge, "Edge %s from %u to %u starts at output %u, which does not exist%s",
+                                ends.edgeId ? ends.edgeId : "", ends.sourceId, ends.targetId, ends.sourceIdx,
+                                activities.serverItem(source).countOutputs() ? "" : ": this activity returns no rows"));
     activities.serverItem(targetIdx).setInput(readNumber(edge, "att[@name='_targetIndex']/@value"), source,
                                               ends.sourceIdx);
 }

@@ -2,6 +2,7 @@
 #include "kzn/kzn/errors.h"
 #include "kzn/kzn/process.h"
 #include "kzn/kzn/settings.h"
+#include "kzn/kznfile/createresolvedfile.h"
 #include "kzn/kznplan/agentfactory.h"
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/librarycall.h"
@@ -14,10 +15,13 @@
 #include "platform/core/caught.h"
 #include "platform/environment/environment.h"
 #include "platform/loader/dllserver.h"
+#include "platform/loader/steplines.h"
 #include "platform/observe/log.h"
 #include "platform/observe/repeated.h"
 #include "platform/runtime/conversions.h"
+#include "platform/runtime/steperror.h"
 #include "platform/tree/config.h"
+#include "platform/udp/topology.h"
 #include "platform/workunit/workunit.h"
 
 #include <cstdlib>
@@ -251,7 +255,9 @@ void CQueryFactory::loadGraphs(IConstWorkUnit &workunit)
 void CQueryFactory::suspend(const IException *reason)
 {
     queryReloadQueue().noteFailure();
-    const std::string message = messageOf(*reason);
+    std::string message = messageOf(*reason);
+    if (auto *ofStep = dynamic_cast<const IStepError *>(reason))
+        message += findLineOfStep(dll->queryDll()->queryPath(), ofStep->queryStep());
     setLoadFailed(message.c_str());
     const std::string text = std::string("Query ") + id.get() + " suspended: " + message;
     if (!isOnlyChecked() && isDueAgain(text.c_str()))
@@ -333,6 +339,21 @@ std::string CQueryFactory::findFault() const
     for (size_t i = 0; i < files.all.size() && found.empty(); ++i)
         found = files.all[i]->findFault();
     return found;
+}
+
+std::optional<std::string> CQueryFactory::tryFiles() const
+{
+    std::optional<std::string> tried;
+    try {
+        for (const auto &file : files.all)
+            for (unsigned channel : Owned<const ITopologyServer>(getTopology())->queryChannels()) {
+                tried.emplace();
+                openFileParts(*file, channel);
+            }
+    } catch (IException *e) {
+        tried = messageOf(*Owned<IException>(e));
+    }
+    return tried;
 }
 
 // ---- Values that all runs share ------------------------------------------------------------------------------------

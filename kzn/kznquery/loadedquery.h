@@ -150,6 +150,7 @@ public:
     void checkSuspended() const override;
     const IResolvedFile *findFile(const char *name) const override;
     std::string findFault() const override;
+    std::optional<std::string> tryFiles() const override;
     void onTermination(TerminationCallbackInfo *taken) const override;
     void preloadOnce(unsigned patienceMs) const override;
     MissingValues findMissingValues() const override;

@@ -1,14 +1,19 @@
 #include "kzn/kzn/errors.h"
+#include "kzn/kznplan/activityfactory.h"
+#include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/graphcheck.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/steplines.h"
 #include "platform/runtime/activities/disk.h"
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
 #include "platform/runtime/contextbases.h"
 #include "platform/runtime/record.h"
+#include "platform/runtime/steperror.h"
 #include "platform/store/catalogue.h"
 #include "platform/workunit/workflow.h"
 #include "platform/workunit/workunit.h"
@@ -180,10 +185,13 @@ private:
         if (number < 0 || (result.getFlags() & POFextend))
             return;
         if (numbers.add(number, writer))
-            throwErrorf(errorEdge, "Activity %u: another result has the number %d", writer.activity().queryId(),
-                        number);
+            throwForStep(writer.activity().queryId(),
+                         makeErrorf(errorEdge, "Activity %u: another result has the number %d",
+                                    writer.activity().queryId(), number));
         if (name && names.add(name, writer))
-            throwErrorf(errorEdge, "Activity %u: another result has the name %s", writer.activity().queryId(), name);
+            throwForStep(writer.activity().queryId(),
+                         makeErrorf(errorEdge, "Activity %u: another result has the name %s",
+                                    writer.activity().queryId(), name));
     }
 
     Writers<int> numbers;
@@ -233,18 +241,22 @@ void checkWrittenFiles(const ActivityArray &graph)
         const IQuirnServerActivityFactory &activity = graph.serverItem(i);
         const RtlText name = getWrittenFile(activity);
         if (const Writer *other = name ? writers.add(expandFileName(name.get()), {&graph, i}) : nullptr)
-            throwErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s", other->activity().queryId(),
-                        activity.queryId(), getActivityText(activity.getKind()), name.get());
+            throwForStep(activity.queryId(), makeErrorf(errorEdge, "Activities %u and %u (%s) both write the file %s",
+                                                        other->activity().queryId(), activity.queryId(),
+                                                        getActivityText(activity.getKind()), name.get()));
     }
     for (unsigned i = 0; i < graph.ordinality(); ++i) {
         const IQuirnServerActivityFactory &activity = graph.serverItem(i);
         const RtlText name = getFileWithPositions(activity);
         const Writer *writer = name ? writers.find(expandFileName(name.get()), {&graph, i}) : nullptr;
         if (writer && !needs(i, writer->position) && !needs(writer->position, i))
-            throwErrorf(errorEdge,
-                        "Activity %u reads positions in the old file %s, which activity %u replaces. To read the new "
-                        "file, write query.beginGraph(\"...\") before the steps that read it",
-                        activity.queryId(), name.get(), writer->activity().queryId());
+            throwForStep(
+                activity.queryId(),
+                makeErrorf(
+                    errorEdge,
+                    "Activity %u reads positions in the old file %s, which activity %u replaces. To read the new "
+                    "file, write query.beginGraph(\"...\") before the steps that read it",
+                    activity.queryId(), name.get(), writer->activity().queryId()));
     }
 }
 
@@ -315,7 +327,8 @@ IHVundArg *createFirstHelper(HelperFactory create, unsigned activityId, VundActi
             checkCountFormat(helper->queryOutputMeta());
     } catch (IException *e) {
         const Owned<IException> refused(e);
-        throwErrorf(e->errorAudience(), e->errorCode(), "Activity %u: %s", activityId, messageOf(*e).c_str());
+        throwForStep(activityId, makeErrorf(e->errorAudience(), e->errorCode(), "Activity %u: %s", activityId,
+                                            messageOf(*e).c_str()));
     }
     if (!helper || !helperServesKind(*helper, kind))
         rtlThrowWrongHelper(activityId, kind);
@@ -360,18 +373,32 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
 
 namespace {
 
-class UnusedParts
+/// Returns the format of the rows that an activity of this kind puts in order, or null.
+Linked<IOutputMetaData> getOrderedFormat(const ActivityArray &graph, const IQuirnServerActivityFactory &activity)
+{
+    constexpr VundActivityKind kinds[]{VAKsort, VAKsorted, VAKtopn, VAKgroup, VAKquantile, VAKmerge};
+    unsigned output = 0;
+    if (std::find(std::begin(kinds), std::end(kinds), activity.getKind()) == std::end(kinds))
+        return {};
+    return getOutputFormat(graph.serverItem(activity.getInput(0, output)), output);
+}
+
+class DoubtfulParts
 {
 public:
+    explicit DoubtfulParts(const char *library) : library(library) {}
     void look(const ActivityArray &graph)
     {
         const std::vector<unsigned> places = RunOrder(graph).places;
         for (unsigned i = 0; i < graph.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = graph.serverItem(i);
-            StringBuffer name;
             if (!places[i])
-                found.push_back("Activity " + std::string(activity.describe(name).text()) +
-                                " never runs, because nothing reads its rows");
+                note(activity, " never runs, because nothing reads its rows");
+            const Linked<IOutputMetaData> rows = getOrderedFormat(graph, activity);
+            if (auto *made = dynamic_cast<const CActivityFactory *>(&activity); made && rows && rows->queryTypeInfo())
+                if (const RtlRecord *other = made->queryPlans().findForeignOrder(*rows->queryTypeInfo()))
+                    note(activity, std::string(" gets rows of \"") + rows->queryTypeInfo()->queryLayout() +
+                                       "\", but has an order for rows of \"" + other->queryLayout() + "\"");
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
                 usedGraphs.insert(call->queryCall().embeddedGraphName.get());
             unsigned childId;
@@ -382,13 +409,23 @@ public:
 
     std::vector<std::string> found;
     std::set<std::string> usedGraphs;
+
+private:
+    void note(const IQuirnServerActivityFactory &activity, const std::string &text)
+    {
+        StringBuffer name;
+        found.push_back("Activity " + std::string(activity.describe(name).text()) + text +
+                        findLineOfStep(library, activity.queryId()));
+    }
+
+    const char *const library;
 };
 
 } // namespace
 
-std::vector<std::string> findUnused(const IQueryFactory &query, IOxtProcess *process)
+std::vector<std::string> findDoubtful(const IQueryFactory &query, IOxtProcess *process)
 {
-    UnusedParts parts;
+    DoubtfulParts parts(query.queryDll()->queryPath());
     StringArray graphs;
     query.getGraphNames(graphs);
     for (unsigned i = 0; i < graphs.length(); ++i)

@@ -4,6 +4,7 @@
 #include "kzn/kznqueue/workqueue.h"
 #include "platform/core/clock.h"
 #include "platform/core/runscope.h"
+#include "platform/core/threadend.h"
 #include "platform/observe/log.h"
 #include "platform/threads/semaphore.h"
 
@@ -224,16 +225,18 @@ void CLocalMessageCollator::interrupt(IException *taken)
 class ThreadsOwnWorker
 {
 public:
-    ThreadsOwnWorker() : worker(spare ? spare.detach() : new CQuirnWorker) {}
+    ThreadsOwnWorker()
+        : spare(ThreadsOwn<Owned<CQuirnWorker>>::get()), worker(spare ? spare.detach() : new CQuirnWorker)
+    {
+    }
     ~ThreadsOwnWorker() { spare = std::move(worker); }
     CQuirnWorker *operator->() const { return worker.get(); }
     CQuirnWorker *get() const { return worker.get(); }
 
 private:
-    static thread_local Owned<CQuirnWorker> spare;
+    Owned<CQuirnWorker> &spare;
     Owned<CQuirnWorker> worker;
 };
-thread_local Owned<CQuirnWorker> ThreadsOwnWorker::spare;
 
 bool CLocalMessageCollator::hold(HeldRequest &request, bool isLong)
 {

@@ -144,7 +144,8 @@ public:
     }
 
 private:
-    bool rowsCanStay() const override { return true; }
+    /// While memory is short, blocks are only for replies that arrive.
+    bool rowsCanStay() const override { return !quirnmem::isRowMemoryShort(); }
     void nextPiece() override
     {
         if (nextBlock == blocks.size())

@@ -229,8 +229,12 @@ inline void CQuirnServerActivity::startHelper(const byte *parentExtract)
 {
     constexpr bool isTimed = false; // this timer only shows whose code is running
     ActivityTimer running(activityStats, isTimed);
-    ensureCreated();
-    basehelper->begin(parentExtract, nullptr);
+    try {
+        ensureCreated();
+        basehelper->begin(parentExtract, nullptr);
+    } catch (const std::exception &) {
+        throw makeWrappedException(takeCaught());
+    }
 }
 
 void CQuirnServerActivity::restart(const byte *parentExtract)

@@ -4,6 +4,7 @@
 #include "kzn/kznplan/graph.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "platform/runtime/kinds.h"
+#include "platform/runtime/steperror.h"
 
 namespace {
 
@@ -44,18 +45,22 @@ void CQuirnServerActivityFactory::setInput(unsigned idx, unsigned source, unsign
 {
     const char *file = sanitizeSourceFile(__FILE__);
     if (idx >= mostInputs)
-        throwErrorf(
-            errorInput,
-            "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d). A %s reads only %u "
-            "input%s",
-            id, idx, file, __LINE__, getActivityText(getKind()), mostInputs, mostInputs == 1 ? "" : "s");
+        throwForStep(
+            id,
+            makeErrorf(
+                errorInput,
+                "Internal error: id = %u : setInput() parameter out of bounds idx = %u at %s(%d). A %s reads only %u "
+                "input%s",
+                id, idx, file, __LINE__, getActivityText(getKind()), mostInputs, mostInputs == 1 ? "" : "s"));
     if (idx >= inputs.size())
         inputs.resize(idx + 1, {mostInputs == anyNumber ? 0 : NotFound, 0});
     else if (mostInputs != anyNumber && inputs[idx].source != NotFound)
-        throwErrorf(errorInput,
-                    "Internal error: id = %u : setInput() called twice for input = %u source = %u  inputidx = %u  "
-                    "sourceidx = %u at %s(%d)",
-                    id, inputs[idx].source, source, inputs[idx].sourceIdx, sourceidx, file, __LINE__);
+        throwForStep(
+            id,
+            makeErrorf(errorInput,
+                       "Internal error: id = %u : setInput() called twice for input = %u source = %u  inputidx = %u  "
+                       "sourceidx = %u at %s(%d)",
+                       id, inputs[idx].source, source, inputs[idx].sourceIdx, sourceidx, file, __LINE__));
     inputs[idx] = {source, sourceidx};
 }
 

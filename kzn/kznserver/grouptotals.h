@@ -21,12 +21,12 @@ public:
     }
 
 protected:
-    /// If only rows before `wanted.last` matter, one row is returned at a time, because each row that is returned
-    /// changes the last one.
+    /// If only rows before `wanted.bound` matter, one row is returned at a time, because each row that is returned
+    /// changes the bound.
     void nextBatch(RowBatch &batch, const RowDemand &wanted) override
     {
         ActivityTimer timer(this->activityStats, this->timeActivities);
-        batch.addFrom(wanted.last ? 1 : wanted.most, [&] { return makeNext(wanted); });
+        batch.addFrom(wanted.bound ? 1 : wanted.most, [&] { return makeNext(wanted); });
     }
     void startGroups()
     {
@@ -48,7 +48,7 @@ private:
         while (gather()) {
             const size_t before = groups.numPassed();
             const void *row = this->wrapped(
-                [&] { return wanted.last ? groups.nextRowBefore(wanted.last, *wanted.order) : groups.nextRow(); });
+                [&] { return wanted.bound ? groups.nextRowBefore(wanted.bound, *wanted.order) : groups.nextRow(); });
             this->processed += groups.numPassed() - before; // includes the rows that were passed over
             anyReturned |= row != nullptr;
             if (row || !endGroups() || anyReturned)

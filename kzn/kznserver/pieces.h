@@ -4,6 +4,7 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/runtime/kinds.h"
+#include "platform/runtime/steperror.h"
 
 // Templates for what many activities have in common. Put them on top of the base that a kind has. See also groups.h for
 // the ends of groups, and latestart.h for kinds that may find out that no row can pass.
@@ -35,11 +36,13 @@ public:
     using Base::Base;
     void setInput(unsigned, unsigned, unsigned) override
     {
-        throwErrorf(
-            errorInput,
-            "Internal error: id = %u : setInput() should not be called for %s activity. It reads no other step, "
-            "so it has to be the first in its STEPS",
-            this->queryId(), kindName());
+        throwForStep(
+            this->queryId(),
+            makeErrorf(
+                errorInput,
+                "Internal error: id = %u : setInput() should not be called for %s activity. It reads no other step, "
+                "so it has to be the first in its STEPS",
+                this->queryId(), kindName()));
     }
 
 protected:

@@ -115,11 +115,33 @@ static size_t countFailures(const std::vector<NodeRecord::Behind> &behind)
     return size_t(std::count_if(behind.begin(), behind.end(), [](const auto &query) { return query.isFailure; }));
 }
 
+/// Returns why published data cannot be read here, or an empty text if the node has the data of any query.
+std::string ServedVersions::findMissingData() const
+{
+    std::string missing;
+    bool hasAny = false;
+    for (const Configuration::Binding &binding : published->queryBindings())
+        binding.queries->server->forEachQuery([&](const char *id, const IQueryFactory *query) {
+            const std::optional<std::string> failure = hasAny ? std::nullopt : query->tryFiles();
+            hasAny |= failure && failure->empty();
+            if (failure && missing.empty())
+                missing = std::string(id) + ": " + *failure;
+        });
+    return hasAny || missing.empty() ? ""
+                                     : missing + ". Copy the data to this machine, or mount its disk. The node then "
+                                                 "loads it by itself";
+}
+
 /// A node that cannot load what is published continues with what it had. That does no harm while most other nodes do
 /// the same. Otherwise clients should use those other nodes. If all nodes lack something, but not the same, those that
 /// lack least stay in service.
+///
+/// A node without others has nothing to compare with. It stays in service as long as it has any data: it may be all
+/// that clients have. If all such nodes have none, only queries without data could be answered.
 void ServedVersions::compareVersions(const NodeRecords &records) const
 {
+    static constexpr char noDataText[] = "The published data is not on this machine: ";
+    static HealthReason noData(noDataText);
     static constexpr char text[] = "This node cannot load what others serve: ";
     static HealthReason isLeftBehind(text);
     auto canReplace = [](const NodeRecord &node) { // a node with another layout may be out of service itself
@@ -143,6 +165,12 @@ void ServedVersions::compareVersions(const NodeRecords &records) const
         return canReplace(node.second) && node.first != ownAddress() &&
                countFailures(node.second.behind) < countFailures(behind);
     });
+    const bool isAlone = std::none_of(records.begin(), records.end(), [&](const auto &node) {
+        return canReplace(node.second) && node.first != ownAddress();
+    });
+    const bool hasOutage =
+        std::any_of(behind.begin(), behind.end(), [](const auto &query) { return query.isSuspended; });
+    tellOnce(noData, noDataText, isAlone && hasOutage ? findMissingData() : "");
     auto missing = std::find_if(behind.begin(), behind.end(), [&](const auto &here) {
         return isAnyBetter && here.isFailure && isServedByMost(here);
     });

@@ -99,6 +99,7 @@ private:
     void compare(const NodeRecords &records) const;
     void compareLayouts(const NodeRecords &records) const;
     void compareVersions(const NodeRecords &records) const;
+    std::string findMissingData() const;
 
     Linked<const Configuration> published; // as this node has loaded it, though some queries may have failed
     Linked<const Configuration> online;    // what requests get

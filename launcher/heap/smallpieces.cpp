@@ -5,6 +5,8 @@
 // A kept piece may have been allocated by any thread: it is an ordinary piece of the heap, of the full size of its
 // kind.
 
+#include "platform/core/threadend.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <new>
@@ -24,8 +26,7 @@ struct Piece
 struct KeptPieces
 {
     Piece *latest[numKinds];
-    size_t room; // in steps; 0 before the first use, and after the thread's end
-    bool hasEnded;
+    size_t room; // in steps
 
     void giveAll()
     {
@@ -38,27 +39,18 @@ struct KeptPieces
 };
 constinit thread_local KeptPieces kept{};
 
-struct ThreadEnd
+void endThread()
 {
-    void watch() {} // its first call on a thread creates the thread's object
-    ~ThreadEnd()
-    {
-        kept.hasEnded = true;
-        kept.room = 0;
-        kept.giveAll();
-    }
-};
-thread_local ThreadEnd threadEnd;
+    kept.room = 0;
+    kept.giveAll();
+}
 
 /// Frees all pieces that the thread keeps. After one request, the thread has the pieces that it needs again.
-bool makeRoom()
+void makeRoom()
 {
-    if (kept.hasEnded)
-        return false;
-    threadEnd.watch();
+    callAtThreadEnd<endThread>();
     kept.giveAll();
     kept.room = mostKept;
-    return true;
 }
 
 [[gnu::noinline]] void *takeFromHeap(size_t size)
@@ -77,10 +69,10 @@ bool makeRoom()
 
 [[gnu::noinline]] void giveToHeap(void *piece, size_t size) noexcept
 {
-    if (piece && kindOf(size) < numKinds && makeRoom())
-        operator delete(piece, size);
-    else
-        free(piece);
+    if (!piece || kindOf(size) >= numKinds)
+        return free(piece);
+    makeRoom();
+    operator delete(piece, size);
 }
 
 } // namespace

@@ -5,16 +5,7 @@
 #include <exception>
 #include <new>
 
-IException *takeCaught() noexcept
-{
-    try {
-        throw;
-    } catch (const std::exception &e) {
-        return takeCaught(errorInternal, e.what());
-    } catch (...) {
-        return takeCaught(errorInternal, "Unknown exception");
-    }
-}
+IException *takeCaught() noexcept { return takeCaught(errorInternal, "Unknown exception"); }
 
 IException *takeCaught(int codeOfOthers, const char *textOfOthers) noexcept
 {
@@ -24,6 +15,8 @@ IException *takeCaught(int codeOfOthers, const char *textOfOthers) noexcept
         return e;
     } catch (const std::bad_alloc &) {
         return linked(&queryMemoryError());
+    } catch (const std::exception &e) {
+        return makeError(codeOfOthers, e.what());
     } catch (...) {
         return makeError(codeOfOthers, textOfOthers);
     }

@@ -17,12 +17,10 @@ protected:
 // Each thread has its own.
 extern constinit thread_local IRunCheck *currentRun // null: it works for nobody that could end it
     __attribute__((tls_model("initial-exec")));
-extern constinit thread_local unsigned stepsUntilCheck // of all loops together
-    __attribute__((tls_model("initial-exec")));
 extern constinit thread_local unsigned checkedMoment // the currentMoment of the last check
     __attribute__((tls_model("initial-exec")));
 
-/// Changes every 50 ms while there is work, so that steps need no clock to notice that they take long.
+/// A thread changes this every 10 ms while there is work. So steps need no clock, and do not have to count.
 extern constinit std::atomic<unsigned> currentMoment;
 void awaitNextMoment(); // has it change once more
 
@@ -44,20 +42,27 @@ public:
     IRunCheck *const outer;
 };
 
-/// Throws if the run of the calling thread has to end. Call it in steps that take long.
+// Which of the functions that can end a run should I call?
+//
+//     checkStep      in each loop that can go on for long without returning a row. It takes a nanosecond. Calls of an
+//                    activity for a row do it already, so a loop around them does not need its own
+//     checkRun       before or in a single step that takes long, such as a wait. It asks the run at once
+//     checkAbort     where you have the run itself, for example the context of an activity
+//
+// All of them throw if the run has to end. Others are parts of these: checkLimits is what the context of a run does in
+// its checkAbort, and checkTime in platform/rowmem is the check of the allocations.
+
 inline void checkRun()
 {
     if (currentRun)
         currentRun->checkAbort();
 }
 
-void checkRunAfterSteps();
+void checkRunInNewMoment();
 
-/// Does the same for short steps that can be repeated any number of times: each row, candidate or byte that a loop may
-/// skip without returning one. Only every 256th step asks the run, or the first one after 50 ms. Calls of an activity
-/// for a row already count as steps, so a loop around them does not need its own.
+/// Asks the run in the first step after 10 ms.
 inline void checkStep()
 {
-    if (!--stepsUntilCheck || checkedMoment != currentMoment.load(std::memory_order_relaxed))
-        checkRunAfterSteps();
+    if (__builtin_expect(checkedMoment != currentMoment.load(std::memory_order_relaxed), 0))
+        checkRunInNewMoment();
 }

@@ -1,4 +1,5 @@
 #include "platform/formats/treecolumns.h"
+#include "platform/core/misspelt.h"
 #include "platform/core/text.h"
 #include "platform/tree/builder.h"
 #include "platform/tree/json.h"
@@ -7,30 +8,55 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 namespace {
 
-/// What a reader has found in the rows of a list. Some of them may leave out all fields that it asks for, but not all.
+/// What a reader has found in the rows of a list. Rows may leave out any field, so this only tells whether the names of
+/// all fields are unknown.
 struct Found
 {
     void noteField(const char *path) { isKnown |= *path && *path != '*'; }
-    std::string findUnknown() const
+    void noteMissing(const char *path)
     {
-        if (!isKnown && !first.empty())
-            return first;
+        if (!isKnown && *path && !missing.contains(path))
+            missing.insert(path);
+    }
+    template <class Names> void noteSent(const Names &names) // of the fields of a row
+    {
+        constexpr size_t enough = 20;
+        if (sent.empty())
+            for (auto name = names.begin(); name != names.end() && sent.size() < enough; ++name)
+                sent.emplace_back(*name);
+    }
+    UnknownField findUnknown() const
+    {
+        UnknownField unknown;
+        if (!isKnown && !sent.empty()) {
+            unknown.name = sent.front();
+            for (const std::string &name : sent) {
+                MeantName meant(name);
+                for (const std::string &asked : missing)
+                    meant.compare(asked);
+                if (!meant.queryMeant().empty())
+                    return {name, std::string(meant.queryMeant())};
+            }
+        }
         for (const auto &[path, list] : lists)
-            if (const std::string name = list.findUnknown(); !name.empty())
-                return path + "/" + name;
-        return {};
+            if (UnknownField inner = list.findUnknown(); !inner.name.empty() && unknown.name.empty())
+                unknown = {path + "/" + inner.name, inner.meant};
+        return unknown;
     }
 
-    bool isKnown = false;               // whether a row had a field that was asked for
-    std::string first;                  // the name of a field
-    std::map<std::string, Found> lists; // within the rows, by their paths
+    bool isKnown = false;                       // whether a row had a field that was asked for
+    std::set<std::string, std::less<>> missing; // the fields that were asked for, until one was there
+    std::vector<std::string> sent;              // the names in the first row that had any
+    std::map<std::string, Found> lists;         // within the rows, by their paths
 };
 
 class TreeColumns : public CInterfaceOf<ITreeColumnProvider>
@@ -44,11 +70,14 @@ public:
         matchedPath.clear();
         matches.clear();
         contents.clear();
-        if (found && row && found->first.empty())
+        if (found && row && found->sent.empty()) {
+            std::vector<std::string_view> names;
             row->forEachChild([&](PTree &field) {
-                found->first = field.nameView();
-                return true;
+                names.push_back(field.nameView());
+                return false;
             });
+            found->noteSent(names);
+        }
     }
 
     bool queryText(const char *path, std::string_view &text) override
@@ -67,8 +96,8 @@ public:
                 return false;
             return true;
         });
-        if (isThere && found)
-            found->noteField(path);
+        if (found)
+            isThere ? found->noteField(path) : found->noteMissing(path);
         return isThere;
     }
     bool queryContents(const char *path, std::string_view &markup) override
@@ -89,8 +118,8 @@ public:
     unsigned count(const char *path) override
     {
         const size_t number = match(path).size();
-        if (number && found)
-            found->noteField(path);
+        if (found)
+            number ? found->noteField(path) : found->noteMissing(path);
         return unsigned(number);
     }
     IColumnProvider *getChild(const char *path, unsigned i) override
@@ -147,8 +176,12 @@ public:
         element.clear();
         next = 0;
         fields = rows.takeRecord();
-        if (fields && !fields->empty() && found.first.empty())
-            found.first = fields->front().name;
+        if (fields && found.sent.empty()) {
+            std::vector<std::string_view> names;
+            for (const NamedText &field : *fields)
+                names.push_back(field.name);
+            found.noteSent(names);
+        }
         if (!rows.hasSameNames())
             asked.clear();
         return fields;
@@ -162,8 +195,7 @@ public:
             asked.push_back({path, find(path)});
         }
         const size_t field = asked[next++].field;
-        if (field != notFound)
-            found.noteField(path);
+        field != notFound ? found.noteField(path) : found.noteMissing(path);
         text = field == notFound ? std::string_view() : (*fields)[field].text;
         return field != notFound || !*path;
     }
@@ -177,8 +209,7 @@ public:
             return 0;
         auto matches = [&](const NamedText &field) { return *path == '*' || sameName(field.name, path, ignoreCase); };
         const unsigned number = *path ? unsigned(std::count_if(fields->begin(), fields->end(), matches)) : 1;
-        if (number)
-            found.noteField(path);
+        number ? found.noteField(path) : found.noteMissing(path);
         return number;
     }
     IColumnProvider *getChild(const char *path, unsigned i) override { return needElement().getChild(path, i); }
@@ -247,7 +278,7 @@ public:
         return nullptr;
     }
 
-    std::string findUnknown() const override { return found.findUnknown(); }
+    UnknownField findUnknown() const override { return found.findUnknown(); }
 
 private:
     /// Returns the element as a row. Throws if it is a single value or an array, because that would become a row of
@@ -264,9 +295,9 @@ private:
             throwError(MSGAUD_user, errorBadText,
                        "it is a dataset, but one of its values is not a row: send a list of objects, [{...}]");
         row.setRow(&element);
-        if (found.first.empty())
+        if (found.sent.empty())
             if (const Owned<IPTreeAttributeIterator> attribute(element.getAttributes()); attribute->first())
-                found.first = attribute->queryName();
+                found.sent.emplace_back(attribute->queryName());
         return &row;
     }
     bool isRow(std::string_view name) const { return sameName(name, rowName, flags & ipt_caseInsensitive); }

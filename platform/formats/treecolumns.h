@@ -13,13 +13,20 @@ public:
 };
 ITreeColumnProvider *createTreeColumnProvider();
 
+/// A field in rows of which the reader has asked for none.
+struct UnknownField
+{
+    std::string name = {}; // empty: there is no such field
+    std::string meant =
+        {}; // the name that was probably meant; empty: the reader may just not need any field of the rows
+};
+
 /// Returns the children with a certain name, one after another.
 class ITreeRows : public IInterface
 {
 public:
     virtual IColumnProvider *queryNext() = 0; // returns the next row, valid until the next call, or null at the end
-    /// Returns the name of a field if the reader has found none of its own in any row so far, or in any row of a list
-    /// within them. Otherwise returns an empty text.
-    virtual std::string findUnknown() const = 0;
+    /// Returns a field if the reader has found none of its own in any row so far, or in any row of a list within them.
+    virtual UnknownField findUnknown() const = 0;
 };
 ITreeRows *createTreeRows(const IPropertyTree &dataset, const char *rowName = "Row");

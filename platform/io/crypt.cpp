@@ -7,6 +7,7 @@
 #include "platform/io/crypt.h"
 #include "platform/core/hash.h"
 #include "platform/core/onfailure.h"
+#include "platform/core/threadend.h"
 #include "platform/observe/log.h"
 #include <algorithm>
 #include <atomic>
@@ -88,7 +89,7 @@ public:
     static EVP_CIPHER_CTX *start(bool encrypt, const void *key, size_t keyLen, const byte *salt, const byte *counter,
                                  const void *bound, size_t boundLen)
     {
-        thread_local Cipher own;
+        Cipher &own = ThreadsOwn<Cipher>::get();
         require(EVP_CipherInit_ex(own.context.get(), nullptr, nullptr, own.keys.find(Key(key, keyLen), salt), counter,
                                   encrypt));
         update(own.context.get(), nullptr, bound, boundLen);
@@ -108,6 +109,7 @@ public:
     }
 
 private:
+    friend ThreadsOwn<Cipher>;
     // Selects the cipher only once, because that costs as much as a short message.
     Cipher()
     {

@@ -2,6 +2,7 @@
 #include "platform/loader/dllserver.h"
 #include "platform/runtime/activities/fetch.h"
 #include "platform/runtime/activities/index.h"
+#include "platform/runtime/steperror.h"
 #include "platform/tree/tree.h"
 
 #include <string>
@@ -107,6 +108,7 @@ void noteFileNames(const IPropertyTree &workunit, const ILoadedDllEntry &library
     for (IPropertyTree &node : eachMatch(workunit, "Graphs/Graph//node")) {
         if (!readsFiles(VundActivityKind(node.readInt("att[@name='_kind']/@value"))))
             continue;
+        noteStepBeingLoaded(unsigned(node.readInt("@id")));
         const std::string name = "fAc" + std::to_string(node.readInt("@id"));
         const auto create = reinterpret_cast<HelperFactory>(library.getEntry(name.c_str()));
         if (!create)

@@ -69,11 +69,14 @@ struct Installed
         if (!readWholeFile(file.c_str(), bytes))
             throwErrorf(MSGAUD_user, errno, "Cannot open query library %s", file.c_str());
     }
-    /// Opens the library, which is only necessary if it is new.
+    /// This is only necessary if the library is new.
     Owned<IWorkUnit> createWorkUnit() const
     {
-        Owned<ILoadedDllEntry> entry(createDllEntry(file.c_str()));
-        Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
+        Owned<IWorkUnit> query;
+        if (order.workunit)
+            query.take(createLocalWorkUnit(copyPTree(order.workunit.get())));
+        else
+            query.take(createLocalWorkUnit(Owned<ILoadedDllEntry>(createDllEntry(file.c_str())).get()));
         if (!query)
             throwErrorf(MSGAUD_user, DllErrCannotLoad, "%s contains no query", order.library.c_str());
         query->queryTree()->setAttribute("@library", order.installed.c_str());

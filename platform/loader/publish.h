@@ -1,17 +1,17 @@
 #pragma once
 
 #include "platform/core/text.h"
+#include "platform/tree/tree.h"
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-class IPropertyTree;
-
 struct QueryToPublish
 {
     std::string library, id;
-    std::string installed = {}; // the name under which the library was installed
+    Linked<IPropertyTree> workunit = {}; // of the library; null: the library is loaded, which may take long
+    std::string installed = {};          // the name under which the library was installed
 };
 /// Publishes libraries as queries of a query set, all in one change unless they are large. Each library is copied next
 /// to the original file, and the new name depends on its contents ("libsales-1f3a9c20.so"). This is necessary because

@@ -92,6 +92,8 @@ protected:
             values_.push_back({rtlCheckName(name), &member, constructor});
             for (const RequestMember &earlier : values_)
                 earlier.checkIsOther(values_.back());
+            if (__builtin_expect(rtlEarlyRequest != nullptr, 0))
+                values_.back().ask(rtlEarlyRequest);
         }
     }
 
@@ -355,7 +357,8 @@ private:
 };
 
 // indexread for an nwaymergejoin, which matches its rows with those of other inputs by `fields`. In the index, these
-// fields have to follow the ones for which `choose` gives a single value. The output has to keep them.
+// fields have to follow the ones that `choose` sets conditions on, whether for a single value, a list (`anyOf`) or a
+// beginning (`beginsWith`). The output has to keep them.
 class SteppedRead : public IndexRead
 {
 public:

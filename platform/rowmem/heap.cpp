@@ -3,6 +3,7 @@
 #include "platform/core/clock.h"
 #include "platform/core/keptfailure.h"
 #include "platform/core/text.h"
+#include "platform/core/threadend.h"
 #include "platform/observe/log.h"
 #include "platform/threads/thread.h"
 
@@ -39,9 +40,9 @@ uint32_t placeSizeOf(unsigned sizeClass)
     return uint32_t(pageSize) / (48 + 15 - sizeClass) & ~7u;
 }
 
-// ---- Hands -----------------------------------------------------------------------------------------------------
+// ---- Open pages ------------------------------------------------------------------------------------------------
 
-constinit thread_local Hands *myHands = nullptr;
+constinit thread_local OpenPages *myPages = nullptr;
 constinit thread_local uint64_t heap::pagesBegun = 0;
 
 static RowHead *lastOf(char *pageStart, RowHead *first)
@@ -84,9 +85,9 @@ static void freePlaces(Page &page, RowHead *first, uint32_t number)
 void freePlace(RowHead *head, Page &page)
 {
     head->count.store(0, std::memory_order_relaxed);
-    Hands *mine = myHands;
-    if (mine && mine->hands[page.hand].page == &page) {
-        mine->hands[page.hand].put(head);
+    OpenPages *mine = myPages;
+    if (mine && mine->pages[page.slot].page == &page) {
+        mine->pages[page.slot].put(head);
     } else if (mine && mine->hooked && page.use.load(std::memory_order_relaxed) != PageUse::blocks) {
         mine->freed.put(head, page);
     } else {
@@ -102,19 +103,19 @@ void FreedPlaces::giveBack()
         freePlaces(*places.page, placeAt(places.page->start, places.chain), places.number);
 }
 
-void Hand::leave()
+void OpenPage::close()
 {
     if (!page)
         return;
     if (!chain) // places that are not cut yet are found only if the page has a free one
         if (RowHead *head = cut())
             put(head);
-    Hand left = std::exchange(*this, Hand());
+    OpenPage left = std::exchange(*this, OpenPage());
     Page &old = *left.page;
     if (left.free + old.uncut.load(std::memory_order_relaxed) == old.places) {
         left.heap->putFresh(old);
     } else {
-        old.inHand.store(false, std::memory_order_seq_cst);
+        old.isOpen.store(false, std::memory_order_seq_cst);
         if (left.chain)
             freePlaces(old, placeAt(left.start, left.chain), left.free);
     }
@@ -122,15 +123,15 @@ void Hand::leave()
         left.heap->trim();
 }
 
-void emptyMyHands()
+void closeMyPages()
 {
-    Hands *mine = myHands;
+    OpenPages *mine = myPages;
     if (mine)
         mine->freed.giveBack();
     while (mine && mine->used) {
         auto number = unsigned(std::countr_zero(mine->used));
         mine->used &= mine->used - 1;
-        mine->hands[number].leave();
+        mine->pages[number].close();
     }
 }
 
@@ -171,65 +172,56 @@ static ThreadNumbers &threadNumbers()
     return *numbers;
 }
 
-/// Returns null if the thread is about to end.
-static Hands *needMyHands()
+static void endMyPages()
 {
-    struct Owner // empties the hands even of threads that run no termination hooks
-    {
-        ~Owner()
-        {
-            emptyMyHands();
-            ended = true;
-            if (Hands *mine = std::exchange(myHands, nullptr)) {
-                threadNumbers().give(mine->thread);
-                delete mine;
-            }
-        }
-        bool ended = false;
-    };
-    static thread_local Owner owner;
-    if (!myHands && !owner.ended) {
-        auto made = std::make_unique<Hands>();
-        made->thread = threadNumbers().take();
-        myHands = made.release();
-    }
-    return myHands;
+    closeMyPages(); // even of threads that run no termination hooks
+    const std::unique_ptr<OpenPages> mine(std::exchange(myPages, nullptr));
+    threadNumbers().give(mine->thread);
 }
 
-static void emptyHandsAtEndOfJob(Hands &mine)
+static OpenPages &needMyPages()
+{
+    if (!myPages) {
+        auto made = std::make_unique<OpenPages>();
+        made->thread = threadNumbers().take();
+        myPages = made.release();
+        callAtThreadEnd<endMyPages>();
+    }
+    return *myPages;
+}
+
+static void closePagesAtEndOfJob(OpenPages &mine)
 {
     if (mine.hooked)
         return;
     addThreadTerminationHook([](bool) {
-        emptyMyHands();
-        if (myHands)
-            myHands->hooked = false;
+        closeMyPages();
+        if (myPages)
+            myPages->hooked = false;
     });
     mine.hooked = true;
 }
 
 // ---- Heaps -----------------------------------------------------------------------------------------------------
 
-static uint8_t nextHand()
+static uint8_t nextSlot()
 {
     static std::atomic<unsigned> last{0};
-    return uint8_t(last.fetch_add(1, std::memory_order_relaxed) % Hands::number);
+    return uint8_t(last.fetch_add(1, std::memory_order_relaxed) % OpenPages::number);
 }
 
-SizeHeap::SizeHeap(RunHeap &run, uint32_t placeSize) : run(run), placeSize(placeSize), hand(nextHand()) {}
+SizeHeap::SizeHeap(RunHeap &run, uint32_t placeSize) : run(run), placeSize(placeSize), slot(nextSlot()) {}
 
 RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
 {
     scans.fetch_add(1, std::memory_order_relaxed);
     ++pagesBegun;
     run.checkTime();
-    Hands *mine = needMyHands();
-    if (!mine)
-        return takeShared(owner);
-    emptyHandsAtEndOfJob(*mine);
-    Hand &into = mine->hands[hand];
-    into.leave();
-    mine->freed.giveBack(); // they may be of this heap
+    OpenPages &mine = needMyPages();
+    closePagesAtEndOfJob(mine);
+    OpenPage &into = mine.pages[slot];
+    into.close();
+    mine.freed.giveBack(); // they may be of this heap
     bool found = false;
     if (pages.load(std::memory_order_relaxed)) { // otherwise this is the heap's first page
         LockScope block(lock);
@@ -238,11 +230,11 @@ RowHead *SizeHeap::allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans)
     if (!found) {
         Page *page = run.takePages(1, owner);
         prepare(*page);
-        page->inHand.store(true, std::memory_order_relaxed);
-        into.leave(); // taking pages may have released and allocated rows, which filled this hand again
+        page->isOpen.store(true, std::memory_order_relaxed);
+        into.close(); // taking pages may have released and allocated rows, which opened another page here
         into = {this, page, page->start, 0, 0};
     }
-    mine->used |= uint64_t(1) << hand;
+    mine.used |= uint64_t(1) << slot;
     return into.take();
 }
 
@@ -259,8 +251,8 @@ RowHead *SizeHeap::takeShared(uint32_t owner)
         if (RowHead *head = shared.take())
             return head;
         if (shared.page)
-            shared.page->inHand.store(false, std::memory_order_seq_cst);
-        shared = Hand();
+            shared.page->isOpen.store(false, std::memory_order_seq_cst);
+        shared = OpenPage();
         if (takePage(shared))
             continue;
         block.leave();
@@ -273,8 +265,8 @@ RowHead *SizeHeap::takeShared(uint32_t owner)
     }
 }
 
-/// Gets a page with free places into the hand. Returns false if the heap has none.
-bool SizeHeap::takePage(Hand &into)
+/// Opens a page with free places. Returns false if the heap has none.
+bool SizeHeap::takePage(OpenPage &into)
 {
     Page **link = &taken;
     for (;;) {
@@ -283,14 +275,14 @@ bool SizeHeap::takePage(Hand &into)
         Page *page = *link;
         if (!page)
             break;
-        if (page->inHand.load(std::memory_order_acquire)) { // there are never more such pages than threads
+        if (page->isOpen.load(std::memory_order_acquire)) { // there are never more such pages than threads
             link = &page->nextReady;
             continue;
         }
         *link = page->nextReady;
         // This is also a release operation, because the list's link has to be read before the page can be pushed again.
         uint64_t freed = page->freed.exchange(0, std::memory_order_acq_rel);
-        page->inHand.store(true, std::memory_order_relaxed);
+        page->isOpen.store(true, std::memory_order_relaxed);
         into = {this, page, page->start, uint32_t(freed), uint32_t(freed >> 32)};
         return true;
     }
@@ -298,7 +290,7 @@ bool SizeHeap::takePage(Hand &into)
     if (!page)
         return false;
     fresh = page->nextReady;
-    page->inHand.store(true, std::memory_order_relaxed);
+    page->isOpen.store(true, std::memory_order_relaxed);
     into = {this, page, page->start, 0, 0};
     return true;
 }
@@ -319,7 +311,7 @@ void SizeHeap::prepare(Page &page)
 void SizeHeap::add(Page &page)
 {
     page.heap = this;
-    page.hand = hand;
+    page.slot = slot;
     LockScope block(lock);
     Page *first = pages.load(std::memory_order_relaxed);
     page.previous = nullptr;
@@ -358,7 +350,7 @@ void SizeHeap::putFresh(Page &page)
 {
     LockScope block(lock);
     page.uncut.store(page.places, std::memory_order_relaxed);
-    page.inHand.store(false, std::memory_order_relaxed);
+    page.isOpen.store(false, std::memory_order_relaxed);
     page.nextReady = fresh;
     fresh = &page;
 }
@@ -370,9 +362,9 @@ bool SizeHeap::trim()
     Page *free;
     {
         LockScope block(lock);
-        if (Hand old = std::exchange(shared, Hand()); old.page) {
+        if (OpenPage old = std::exchange(shared, OpenPage()); old.page) {
             block.leave();
-            old.leave();
+            old.close();
             block.enter();
         }
         free = takeFreePages();
@@ -398,7 +390,7 @@ Page *SizeHeap::takeFreePages()
         Page *page = *link;
         if (!page)
             return free;
-        if (page->inHand.load(std::memory_order_seq_cst) || !isWhollyFree(*page)) {
+        if (page->isOpen.load(std::memory_order_seq_cst) || !isWhollyFree(*page)) {
             link = &page->nextReady;
             continue;
         }
@@ -409,7 +401,7 @@ Page *SizeHeap::takeFreePages()
     }
 }
 
-/// Returns whether no place of the page is in use. The page has to be ready and in no hand.
+/// Returns whether no place of the page is in use. The page has to be ready and closed.
 bool SizeHeap::isWhollyFree(Page &page)
 {
     auto number = uint32_t(page.freed.load(std::memory_order_seq_cst) >> 32);
@@ -420,7 +412,7 @@ bool SizeHeap::isWhollyFree(Page &page)
         return false;
     // After the end of the run, the last release has to notice that it is the last one. So all uncut places become
     // freed ones.
-    Hand rest{this, &page, page.start, 0, 0};
+    OpenPage rest{this, &page, page.start, 0, 0};
     while (RowHead *head = rest.take()) {
         head->owner.store(0, std::memory_order_relaxed);
         number = uint32_t(pushFreed(page, head, 1) >> 32) + 1;
@@ -488,6 +480,7 @@ void *growLong(void *row, size_t bytes)
     heap.remove(*page); // nobody may look at it while it moves
     const AtEnd add([&] { heap.add(*page); });
     page = heap.run.takePages(count, head->owner.load(std::memory_order_relaxed) & ~endArmed, page);
+    pagesBegun += count - (had >> pageShift);
     return setUpLarge(*page, count) + 1;
 }
 
@@ -540,7 +533,7 @@ void HeapSet::freeAll()
         else
             freePlace(head, *page);
     }
-    emptyMyHands();
+    closeMyPages();
     trim();
 }
 
@@ -676,20 +669,11 @@ namespace {
 /// The heap of the last run that ended on this thread. The next run on this thread gets it without a lock, and finds it
 /// in the cache of its core.
 constinit thread_local RunHeap *spareRun = nullptr;
-/// Rows may still be released while the thread's objects are destroyed. This variable has no destructor, so it stays
-/// valid.
-constinit thread_local bool hasThreadEnded = false;
-struct ThreadEnd
+void giveSpareRun()
 {
-    void watch() {} // the first call on a thread creates the object
-    ~ThreadEnd()
-    {
-        hasThreadEnded = true;
-        if (RunHeap *run = std::exchange(spareRun, nullptr))
-            idleRuns().put(run);
-    }
-};
-thread_local ThreadEnd threadEnd;
+    if (RunHeap *run = std::exchange(spareRun, nullptr))
+        idleRuns().put(run);
+}
 } // namespace
 
 IHeapFullException *createHeapFullException(uint64_t bytes, unsigned activityId)
@@ -713,6 +697,7 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->peak.store(0, std::memory_order_relaxed);
     run->tracedPeak.store(0, std::memory_order_relaxed);
     run->tracePeak.store(false, std::memory_order_relaxed);
+    run->place.mustGiveWay.store(false, std::memory_order_relaxed);
     run->ownerCount.store(0, std::memory_order_relaxed);
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
@@ -723,11 +708,14 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
 
 void RunHeap::close()
 {
-    detachRun();
-    emptyMyHands();
+    turns().noteEnd(*this);
+    limiter.store(nullptr, std::memory_order_relaxed);
+    logger.store(nullptr, std::memory_order_relaxed);
+    closeMyPages();
     closed.store(true, std::memory_order_seq_cst);
     if (numPages())
         trimSets();
+    turns().leave(*this);
     if (mayHaveRelievers.load(std::memory_order_relaxed)) {
         LockScope block(reliefGuard);
         mayHaveRelievers.store(false, std::memory_order_relaxed);
@@ -739,12 +727,9 @@ void RunHeap::drop()
 {
     if (holds.fetch_sub(1, std::memory_order_acq_rel) != 1)
         return;
-    if (spareRun || hasThreadEnded) {
-        idleRuns().put(this);
-        return;
-    }
-    threadEnd.watch();
+    giveSpareRun();
     spareRun = this;
+    callAtThreadEnd<giveSpareRun>();
 }
 
 void RunHeap::setLimit(memsize_t bytes)
@@ -769,16 +754,69 @@ bool RunHeap::charge(uint64_t bytes, bool mayExceed)
 
 void RunHeap::discharge(uint64_t bytes) { inUse.fetch_sub(bytes, std::memory_order_relaxed); }
 
+namespace {
+/// A thread's wait for memory that other runs have.
+class MemoryWait
+{
+public:
+    explicit MemoryWait(ITimeLimiter *limiter) : limiter(limiter) {}
+    ~MemoryWait()
+    {
+        if (isNoted)
+            limiter->noteWaiting(false);
+    }
+    MemoryWait(const MemoryWait &) = delete;
+    MemoryWait &operator=(const MemoryWait &) = delete;
+
+    bool isMyTurn(RunHeap &run) const { return !limiter || turns().mayTake(run, *limiter); }
+    /// Returns false if no run has ended for so long that there is no hope.
+    bool hasHope()
+    {
+        constexpr unsigned longestMs = 10000;
+        const unsigned now = msTick(), ends = turns().countEnds();
+        if (!isHoping || ends != numEnds)
+            lastEnd = now;
+        isHoping = true;
+        numEnds = ends;
+        return now - lastEnd < longestMs;
+    }
+    void pause(unsigned ms)
+    {
+        if (limiter && !isNoted)
+            limiter->noteWaiting(true);
+        isNoted = limiter != nullptr;
+        sleepMs(ms);
+        if (limiter)
+            limiter->checkAbort();
+    }
+
+private:
+    ITimeLimiter *const limiter; // may be null
+    bool isNoted = false, isHoping = false;
+    unsigned numEnds = 0, lastEnd = 0; // msTick
+};
+} // namespace
+
+bool RunHeap::haveOthersMuch() const
+{
+    const size_t total = pageSource().total();
+    return total - pageSource().numFree() > numHeld() + total / 64;
+}
+
 Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
 {
     const size_t had = replaced ? replaced->placeSize >> pageShift : 0, more = count - had;
     const uint64_t bytes = uint64_t(more) << pageShift;
-    for (unsigned waitedMs = 0;;) {
+    for (MemoryWait wait(limiter.load(std::memory_order_relaxed));;) {
+        while (!wait.isMyTurn(*this))
+            if (!trimDataBlocks())
+                wait.pause(10);
         unsigned rounds = reliefRounds.load(std::memory_order_acquire);
-        bool charged = charge(bytes), haveOthersMost = false;
+        bool charged = charge(bytes);
         if (charged) {
-            if (Page *page =
-                    replaced ? pageSource().widen(replaced, had, count, rowUse) : pageSource().take(count, rowUse)) {
+            const bool mayTakeLast = !place.isTaken.load(std::memory_order_relaxed);
+            if (Page *page = replaced ? pageSource().widen(replaced, had, count, rowUse, mayTakeLast)
+                                      : pageSource().take(count, rowUse, mayTakeLast)) {
                 if (!replaced)
                     hold();
                 pagesInUse.fetch_add(more, std::memory_order_relaxed);
@@ -786,7 +824,6 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
                     noteTracedPeak();
                 return page;
             }
-            haveOthersMost = !isMemoryShort();
             discharge(bytes);
         }
         if (rowUse == PageUse::blocks)
@@ -795,10 +832,8 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
             checkTime();
             continue;
         }
-        constexpr unsigned longestWaitMs = 1000;
-        if (haveOthersMost && waitedMs++ < longestWaitMs) { // most runs end soon
-            sleepMs(1);
-            checkTime();
+        if (charged && (turns().makeLastGiveWay(*this) || (haveOthersMuch() && wait.hasHope()))) {
+            wait.pause(1);
             continue;
         }
         unsigned activityId = this->owner(owner).activityId;
@@ -833,7 +868,7 @@ void RunHeap::checkTime()
 
 bool RunHeap::trim()
 {
-    emptyMyHands();
+    closeMyPages();
     return numPages() && trimSets();
 }
 
@@ -861,7 +896,7 @@ HeapSet *RunHeap::takeSet()
 
 void RunHeap::giveSet(HeapSet *set)
 {
-    emptyMyHands();
+    closeMyPages();
     set->trim();
     if (!set->isEmpty())
         return; // some rows have outlived their pool; the next run will find the set empty
@@ -1041,6 +1076,7 @@ Relief RunHeap::askRelievers()
 
 void RunHeap::detachRun()
 {
+    turns().leave(*this);
     limiter.store(nullptr, std::memory_order_relaxed);
     logger.store(nullptr, std::memory_order_relaxed);
 }

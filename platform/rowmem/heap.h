@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/rowmem/pages.h"
+#include "platform/rowmem/turns.h"
 #include "platform/threads/lock.h"
 
 #include <bit>
@@ -10,16 +11,15 @@ class IContextLogger;
 
 // How rows are allocated and released.
 //
-// A thread that allocates rows holds a page of the heap, which we call "in its hand". Only this thread cuts places from
-// the page, and the places that it releases itself return directly to the hand. Neither takes a lock or an atomic
-// operation.
+// A page is open on at most one thread at a time. Only this thread takes places from it, and the places that the thread
+// releases itself can be taken again at once. Neither needs a lock or an atomic operation.
 //
 // If another thread releases places, it pushes them on the `freed` list of the page, as soon as it releases one of
 // another page. The thread that pushes the first places also puts the page on the `ready` list of the heap. Only from
-// there can the page get into a hand again, with all places that were freed on it. So a page with freed places is on
-// the `ready` list, or a thread is about to put it there, and nobody may give the page away before.
+// there can the page be opened again, with all places that were freed on it. So a page with freed places is on the
+// `ready` list, or a thread is about to put it there, and nobody may give the page away before.
 //
-// A thread lets go of its pages when its job ends, and when it trims or ends a run. The objects described here are
+// A thread closes its pages when its job ends, and when it trims or ends a run. The objects described here are
 // never deleted, only reused, because a row may be released long after its run.
 
 namespace quirnmem {
@@ -35,8 +35,8 @@ inline uint32_t markOf(const char *pageStart, const RowHead *head)
 }
 inline RowHead *placeAt(char *pageStart, uint32_t mark) { return reinterpret_cast<RowHead *>(pageStart + mark - 1); }
 
-/// A page of a heap that one thread allocates from.
-struct Hand
+/// A page from which one thread takes places.
+struct OpenPage
 {
     SizeHeap *heap = nullptr;
     Page *page = nullptr;
@@ -61,11 +61,11 @@ struct Hand
         chain = markOf(start, head);
         free++;
     }
-    /// Lets go of the page. Its free places return to the heap.
-    void leave();
+    /// Returns the free places to the heap. Another thread may then open the page.
+    void close();
 
 private:
-    /// Takes a place that was never handed out.
+    /// Takes a place that was never in use.
     RowHead *cut()
     {
         const uint16_t uncut = page->uncut.load(std::memory_order_relaxed);
@@ -78,7 +78,7 @@ private:
     }
 };
 
-/// Places that a thread has freed on a page that is not in its hand. They return to the page together, because each
+/// Places that a thread has freed on a page that is not open on it. They return to the page together, because each
 /// return is an atomic operation.
 struct FreedPlaces
 {
@@ -99,21 +99,21 @@ struct FreedPlaces
     void giveBack();
 };
 
-/// All hands of one thread. Each heap always uses the same hand.
-struct Hands
+/// All pages that are open on one thread. Each heap always uses the same slot.
+struct OpenPages
 {
     static constexpr unsigned number = 64;
 
-    Hand hands[number];
+    OpenPage pages[number];
     FreedPlaces freed;
-    uint64_t used = 0;   // one bit for each hand
+    uint64_t used = 0;   // one bit for each slot
     uint32_t thread = 0; // the number of the thread, from 1
-    bool hooked = false; // whether the hands are emptied when the thread's job ends
+    bool hooked = false; // whether the pages are closed when the thread's job ends
 };
 /// Null until the thread allocates its first row. The library is loaded with the program, so it can use the fast kind
 /// of thread-local variable.
-extern constinit thread_local Hands *myHands __attribute__((tls_model("initial-exec")));
-void emptyMyHands();
+extern constinit thread_local OpenPages *myPages __attribute__((tls_model("initial-exec")));
+void closeMyPages();
 
 /// Allocates places of one size.
 class alignas(64) SizeHeap
@@ -125,24 +125,24 @@ public:
     /// Returns a place with one reference and the given owner. `scans` counts how often a new page was needed.
     RowHead *allocate(uint32_t owner, std::atomic<uint64_t> &scans)
     {
-        RowHead *head = myHands ? allocateFrom(*myHands, owner) : nullptr;
+        RowHead *head = myPages ? allocateFrom(*myPages, owner) : nullptr;
         return head ? head : begin(allocateSlowly(owner, scans), owner);
     }
-    /// Does the same if the calling thread's hands have a free place. If not, returns null.
-    RowHead *allocateFrom(Hands &mine, uint32_t owner)
+    /// Does the same if the calling thread's page has a free place. If not, returns null.
+    RowHead *allocateFrom(OpenPages &mine, uint32_t owner)
     {
-        Hand &from = mine.hands[hand];
+        OpenPage &from = mine.pages[slot];
         RowHead *head = __builtin_expect(from.heap == this, 1) ? from.take() : nullptr;
         return __builtin_expect(head != nullptr, 1) ? begin(head, owner) : nullptr;
     }
-    /// Allocates without using the calling thread's hands. Returns null if there is no memory for data blocks.
+    /// Allocates without using the calling thread's pages. Returns null if there is no memory for data blocks.
     RowHead *allocateShared(uint32_t owner);
 
     void add(Page &page);
     void remove(Page &page);
     void putReady(Page &page);
     void putFresh(Page &page);
-    /// Returns completely free pages to the process, except those in hands. Returns true if there were any.
+    /// Returns completely free pages to the process, except those that are open. Returns true if there were any.
     bool trim();
     /// Calls visit(page, end of the part that has held rows) for each page, while holding the heap's lock.
     template <class F> void forEachPage(F visit)
@@ -155,7 +155,7 @@ public:
 
     RunHeap &run;
     const uint32_t placeSize;
-    const uint8_t hand;
+    const uint8_t slot;
 
 private:
     static RowHead *begin(RowHead *head, uint32_t owner)
@@ -166,7 +166,7 @@ private:
     }
     RowHead *allocateSlowly(uint32_t owner, std::atomic<uint64_t> &scans);
     RowHead *takeShared(uint32_t owner);
-    bool takePage(Hand &into) NEEDS_LOCK(lock);
+    bool takePage(OpenPage &into) NEEDS_LOCK(lock);
     void prepare(Page &page);
     void removeLocked(Page &page) NEEDS_LOCK(lock);
     Page *takeFreePages() NEEDS_LOCK(lock);
@@ -177,7 +177,7 @@ private:
     Page *taken GUARDED_BY(lock) = nullptr; // ready pages that wait to be used
     Page *fresh GUARDED_BY(lock) = nullptr; // pages without rows
     std::atomic<Page *> pages{nullptr};     // all pages; the list changes only under the lock
-    Hand shared GUARDED_BY(lock);           // the hand that allocateShared uses
+    OpenPage shared GUARDED_BY(lock);       // the page that allocateShared uses
 };
 
 constexpr unsigned numSizeClasses = 62;
@@ -266,9 +266,9 @@ public:
     void hold() { holds.fetch_add(1, std::memory_order_relaxed); }
     void drop();
 
-    /// Takes pages that count towards the run. It may ask relievers for memory, checks the time limit of the run, and
-    /// throws if there is no memory. If others have most of it, it waits for them first, but not for long. If
-    /// `replaced` is not null, its contents and its memory move to the new pages.
+    /// Takes pages that count towards the run. It may ask relievers for memory, or wait for other runs, checks the time
+    /// limit of the run, and throws if there is no memory. If `replaced` is not null, its contents and its memory move
+    /// to the new pages.
     Page *takePages(size_t count, uint32_t owner, Page *replaced = nullptr);
     void givePages(Page *first, size_t count);
     void checkTime();
@@ -281,7 +281,7 @@ public:
     /// Returns heaps for a single pool. After giveSet they can serve another pool, once they are empty.
     HeapSet *takeSet();
     void giveSet(HeapSet *set);
-    /// Also empties the calling thread's hands. Returns true if there were completely free pages.
+    /// Also closes the calling thread's pages. Returns true if there were completely free pages.
     bool trim();
     template <class F> void forEachPage(F visit)
     {
@@ -297,11 +297,16 @@ public:
 
     bool isClosed() const { return closed.load(std::memory_order_seq_cst); }
     size_t numPages() const { return pagesInUse.load(std::memory_order_relaxed); }
+    size_t numHeld() const { return inUse.load(std::memory_order_relaxed) >> pageShift; } // with attached data blocks
+    /// Returns whether it holds so little that it never waits for others.
+    bool isShort() const { return numHeld() <= mostOfShortRuns(); }
+    static size_t mostOfShortRuns() { return pageSource().total() / 1024 + 8; } // pages
 
     std::atomic<uint64_t> inUse{0}, peak{0}; // bytes
     std::atomic<bool> tracePeak{false};
     PageUse rowUse = PageUse::rows;
     HeapSet common{*this};
+    Turns::Place place;          // among the runs that need much memory
     RunHeap *nextIdle = nullptr; // the next one in the list of run heaps that wait for a run
 
 private:
@@ -321,6 +326,7 @@ private:
     }
     bool charge(uint64_t bytes, bool mayExceed);
     bool trimSets();
+    bool haveOthersMuch() const;
     void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
     Relief askRelievers();

@@ -71,7 +71,7 @@ public:
     /// Counts a row. Returns true at regular intervals, when it is time to check the clock.
     bool add()
     {
-        uint32_t thread = myHands ? myHands->thread : 0;
+        uint32_t thread = myPages ? myPages->thread : 0;
         if (thread && !first.belongsTo(thread))
             makeFurther();
         Cell &cell = cellOf(thread);
@@ -160,7 +160,7 @@ public:
     }
     void *allocateFrom(SizeHeap &heap, uint64_t size, uint32_t owner)
     {
-        if (Hands *mine = myHands; mine && !inspection.any)
+        if (OpenPages *mine = myPages; mine && !inspection.any)
             if (std::atomic<uint64_t> *count = counter.ownCount(mine->thread))
                 if (RowHead *head = heap.allocateFrom(*mine, owner)) {
                     count->store(count->load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
@@ -393,7 +393,7 @@ public:
     bool hasLiveRows() override
     {
         run.trim();
-        return run.numPages() && !rowsByActivity(run).empty(); // another thread may still have a page in its hand
+        return run.numPages() && !rowsByActivity(run).empty(); // a page may still be open on another thread
     }
     void reportLeaks() override
     {
@@ -405,6 +405,7 @@ public:
     void addReliever(IMemoryReliever *reliever) override { run.addReliever(reliever); }
     void removeReliever(IMemoryReliever *reliever) override { run.removeReliever(reliever); }
     void makeRoomForReplies() override { run.makeRoomForReplies(); }
+    bool mustGiveWay() const override { return run.place.mustGiveWay.load(std::memory_order_relaxed); }
     void endRun() override
     {
         if (!run.isDetached())
@@ -486,7 +487,7 @@ IRowManager *createRowManager(memsize_t memoryLimit)
 void setTotalMemoryLimit(bool hugePages, bool transparentHugePages, bool retainMemory, bool lockMemory, memsize_t limit,
                          memsize_t warnAt, IMemoryReliever *warn)
 {
-    emptyMyHands();
+    closeMyPages();
     trimDataBlocks();
     pageSource().configure(hugePages, transparentHugePages, retainMemory, lockMemory, limit, warnAt, warn);
 }
@@ -519,6 +520,7 @@ IPerfMonHook *createQuirnMemStatsPerfMonHook()
     return new Hook;
 }
 
+bool isRowMemoryShort() { return pageSource().isShort(); }
 int lockQuirnMem(bool lock) { return pageSource().lock(lock); }
 bool getQuirnMemLocked() { return pageSource().isLocked(); }
 memsize_t getTotalMemoryLimit() { return memsize_t(pageSource().total()) << pageShift; }
@@ -551,7 +553,7 @@ unsigned getHeapPercentAllocated() { return unsigned(pageSource().used() * 100 /
 
 void releaseQuirnHeap()
 {
-    emptyMyHands();
+    closeMyPages();
     trimDataBlocks();
     if (!pageSource().release())
         DBGLOG("Rows are still alive in %u MiB of row memory", getHeapAllocated());

@@ -89,7 +89,12 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
         retain = retainMemory;
         warnAt = warnAtBytes;
         warn = warnWhom;
-        reserve(std::max<memsize_t>(limit ? limit : defaultLimit, memsize_t(4) << 20) >> pageShift);
+        const size_t pages = std::max<memsize_t>(limit ? limit : defaultLimit, memsize_t(4) << 20) >> pageShift;
+        reserve(pages);
+        if (lockMemory && lockRegion()) { // the system may allow to lock as much as may be in use
+            unmap();
+            reserve(pages, 1);
+        }
     }
     if (int error = lock(lockMemory))
         logOperatorWarning("Row memory could not be locked: %s", strerror(error));
@@ -97,17 +102,17 @@ void PageSource::configure(bool hugePages, bool transparentHugePages, bool retai
 
 /// Returns how many addresses to reserve for that much row memory. They cost nothing, unless they are limited, or the
 /// system counts them as memory.
-static size_t chooseAddresses(size_t size)
+static size_t chooseAddresses(size_t size, size_t times)
 {
-    constexpr size_t plenty = 4;
     int overcommit = 0;
     std::ifstream("/proc/sys/vm/overcommit_memory") >> overcommit;
     rlimit limit{};
     getrlimit(RLIMIT_AS, &limit);
-    return overcommit == 2 ? size : std::max(size, std::min(plenty * size, limit.rlim_cur / 2));
+    return overcommit == 2 ? size : std::max(size, std::min(times * size, limit.rlim_cur / 2));
 }
 
-void PageSource::reserve(size_t pages)
+/// Reserves addresses for that many pages, if possible several times as many.
+void PageSource::reserve(size_t pages, size_t times)
 {
     auto align = [](size_t size) { return (size + hugePageSize - 1) & ~(hugePageSize - 1); };
     constexpr int access = PROT_READ | PROT_WRITE, kind = MAP_PRIVATE | MAP_ANONYMOUS;
@@ -120,7 +125,7 @@ void PageSource::reserve(size_t pages)
             logOperatorWarning("Huge pages are not available for row memory: %s", strerror(errno));
     }
     if (!huge) {
-        size = chooseAddresses(size);
+        size = chooseAddresses(size, times);
         mapping = mmap(nullptr, mappingSize = align(size) + hugePageSize, access, kind | MAP_NORESERVE, -1, 0);
     }
     const size_t numPages = size >> pageShift, tableSize = numPages * sizeof(Page);
@@ -170,7 +175,7 @@ bool PageSource::release()
 
 PageSource::Nearby &PageSource::nearby()
 {
-    return nearbyPages[(myHands ? myHands->thread : 0) % std::size(nearbyPages)];
+    return nearbyPages[(myPages ? myPages->thread : 0) % std::size(nearbyPages)];
 }
 
 size_t PageSource::used() const
@@ -195,7 +200,7 @@ bool PageSource::putNearbyBack()
     return any;
 }
 
-Page *PageSource::take(size_t count, PageUse use, size_t replaced)
+Page *PageSource::take(size_t count, PageUse use, bool isShortRun, size_t replaced)
 {
     if (count == 1 && use != PageUse::blocks)
         for (std::atomic<Page *> &place : nearby().pages)
@@ -203,18 +208,19 @@ Page *PageSource::take(size_t count, PageUse use, size_t replaced)
                 if (Page *page = place.exchange(nullptr, std::memory_order_acquire))
                     return page;
     for (;;)
-        if (Page *page = takeLocked(count, use, replaced); page || !putNearbyBack())
+        if (Page *page = takeLocked(count, use, isShortRun, replaced); page || !putNearbyBack())
             return page;
 }
 
 /// `replaced` pages will come back at once, and do not count any more.
-Page *PageSource::takeLocked(size_t count, PageUse use, size_t replaced)
+Page *PageSource::takeLocked(size_t count, PageUse use, bool isShortRun, size_t replaced)
 {
     LockScope block(guard);
     if (!mapping)
         reserve(defaultLimit >> pageShift);
-    const size_t forBlocks = use == PageUse::blocks ? 0 : std::max<size_t>(mostPages / 50, 16);
-    if (usedPages + count - replaced + forBlocks > mostPages)
+    const size_t fewest = std::max<size_t>(mostPages / 50, 16);
+    const size_t reserved = use == PageUse::blocks ? 0 : isShortRun ? fewest : 2 * fewest;
+    if (usedPages + count - replaced + reserved > mostPages)
         return nullptr;
     const size_t first =
         count == 1 ? freePages.findFirst(lowestFree) : freePages.findLast(count, count, region.numPages).first;
@@ -236,9 +242,9 @@ Page *PageSource::takeLocked(size_t count, PageUse use, size_t replaced)
     return page;
 }
 
-Page *PageSource::widen(Page *page, size_t had, size_t count, PageUse use)
+Page *PageSource::widen(Page *page, size_t had, size_t count, PageUse use, bool isShortRun)
 {
-    Page *wider = take(count, use, had);
+    Page *wider = take(count, use, isShortRun, had);
     if (!wider)
         return nullptr;
     for (size_t done = 0, pages; done < had; done += pages) {
@@ -336,6 +342,12 @@ void PageSource::warnOfUse()
     }
 }
 
+/// Pages are locked when they are first used, because locking must not fill the whole region.
+int PageSource::lockRegion() const
+{
+    return mlock2(reinterpret_cast<void *>(region.start), region.numPages << pageShift, MLOCK_ONFAULT) ? errno : 0;
+}
+
 int PageSource::lock(bool on)
 {
     LockScope block(guard);
@@ -343,11 +355,10 @@ int PageSource::lock(bool on)
         return 0;
     if (!mapping)
         reserve(defaultLimit >> pageShift);
-    // Pages are locked when they are first used, because locking must not fill the whole region.
-    if (on ? mlock2(mapping, mappingSize, MLOCK_ONFAULT) : munlock(mapping, mappingSize))
-        return errno;
-    locked = on;
-    return 0;
+    const int error = on ? lockRegion() : munlock(mapping, mappingSize) ? errno : 0;
+    if (!error)
+        locked = on;
+    return error;
 }
 
 void PageSource::excludeFromCore(bool exclude)

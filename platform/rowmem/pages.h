@@ -58,13 +58,13 @@ public:
                    memsize_t warnAt, IMemoryReliever *warn);
 
     /// Takes adjacent pages. Returns null if there are none. The last free ones are reserved for data blocks, so that a
-    /// node whose memory is full of rows can still receive, answer and free.
-    Page *take(size_t count, PageUse use) { return take(count, use, 0); }
+    /// node whose memory is full of rows can still receive, answer and free. As many are reserved for short runs.
+    Page *take(size_t count, PageUse use, bool isShortRun) { return take(count, use, isShortRun, 0); }
     void give(Page *first, size_t count);
     /// Moves the contents of `had` pages to more pages, and gives back the old ones. The memory moves with the
     /// contents, so this needs no more than what is added. Returns null if there is not enough. Then nothing has
     /// changed.
-    Page *widen(Page *first, size_t had, size_t count, PageUse use);
+    Page *widen(Page *first, size_t had, size_t count, PageUse use, bool isShortRun);
     /// Returns the region to the system. Returns false if pages are in use.
     bool release();
 
@@ -73,18 +73,24 @@ public:
     void excludeFromCore(bool exclude);
     size_t total() const; // how many may be in use
     size_t used() const;
+    size_t numFree() const // without the nearby pages
+    {
+        const size_t most = total(), inUse = usedPages.load(std::memory_order_relaxed);
+        return most > inUse ? most - inUse : 0;
+    }
     /// Returns whether more than half of the pages that may be in use are.
     bool isShort() const { return usedPages.load(std::memory_order_relaxed) > mostPages / 2; }
 
 private:
-    void reserve(size_t pages) NEEDS_LOCK(guard);
+    void reserve(size_t pages, size_t times = 4) NEEDS_LOCK(guard);
+    int lockRegion() const NEEDS_LOCK(guard);
     void unmap() NEEDS_LOCK(guard);
     void warnOfUse() NEEDS_LOCK(guard);
     struct Nearby;
     Nearby &nearby();
     bool putNearbyBack(); // returns true if there were any
-    Page *take(size_t count, PageUse use, size_t replaced);
-    Page *takeLocked(size_t count, PageUse use, size_t replaced);
+    Page *take(size_t count, PageUse use, bool isShortRun, size_t replaced);
+    Page *takeLocked(size_t count, PageUse use, bool isShortRun, size_t replaced);
     void putBack(Page *first, size_t count, size_t replaced = 0);
     void dropIdle(size_t count) NEEDS_LOCK(guard);
     void dropMemory(const char *start, size_t pages) const;

@@ -53,10 +53,10 @@ struct alignas(64) Page
     Page *next, *previous; // links in the list of the heap's pages
     uint64_t placeSize;    // includes the head of the row
     uint16_t places;
-    std::atomic<uint16_t> uncut; // places at the end that were never handed out
+    std::atomic<uint16_t> uncut; // places at the end that were never in use
     std::atomic<PageUse> use;
-    std::atomic<bool> inHand; // whether a thread is allocating from the page
-    uint8_t hand;             // which hand of a thread the page can be in
+    std::atomic<bool> isOpen; // whether a thread is allocating from the page
+    uint8_t slot;             // where a thread keeps the page while it is open
 };
 static_assert(sizeof(Page) == 64);
 constexpr unsigned pageShift = 16;

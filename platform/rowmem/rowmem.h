@@ -24,6 +24,11 @@ class ITimeLimiter : public IRunCheck
 public:
     virtual unsigned checkInterval() const = 0; // ms between calls
 
+    // The others are for runs that need so much that they may have to wait for each other: see turns.h.
+    virtual uint64_t cameAt() const { return 0; }       // when its request came, in cycles; 0: others wait for it
+    virtual bool mayStartOver() const { return false; } // whether checkAbort ends it if mustGiveWay says so
+    virtual void noteWaiting(bool /*isWaiting*/) {}     // for memory that others hold
+
 protected:
     ~ITimeLimiter() = default;
 };
@@ -121,6 +126,9 @@ public:
     /// if the run has exceeded its limit, or if blocks found no memory.
     virtual void makeRoomForReplies() = 0;
 
+    /// Whether requests that came earlier need the memory of the run, so that it should start over.
+    virtual bool mustGiveWay() const = 0;
+
     /// Logs the rows that are left, and forgets the time limiter and the logger, which end with the run.
     virtual void endRun() = 0;
     /// Only forgets them, because rows of ONCE values stay.
@@ -164,6 +172,9 @@ RunMemory createRowManager(memsize_t memoryLimit, ITimeLimiter *limiter, const I
 IRowManager *createRowManager(memsize_t memoryLimit = 0);
 
 // ---- The row memory of the process -----------------------------------------------------------------------------
+
+/// Whether more than half of it is in use.
+bool isRowMemoryShort();
 
 /// Thrown if the row memory of the process is full. The caller may wait for memory instead of failing.
 class IHeapFullException : public IOutOfMemoryException

@@ -139,6 +139,8 @@ struct ICodeContext
     virtual ISectionTimer *registerStatsTimer(unsigned activityId, const char *name, unsigned statsOption) = 0;
 };
 extern ICodeContext *const rtlNoRequest; // all of its operations throw
+// If a helper is tried, it can get values of this request already in its constructor. Null in all other cases.
+extern ICodeContext *rtlEarlyRequest;
 
 struct IGlobalCodeContext // the order of the operations is fixed; no reference count
 {

@@ -24,6 +24,7 @@ static_assert(0
 
 static IndirectCodeContext withoutRequest;
 ICodeContext *const rtlNoRequest = &withoutRequest;
+ICodeContext *rtlEarlyRequest = nullptr;
 
 GlobalCodeContextExtra::GlobalCodeContextExtra(IGlobalCodeContext *outer, unsigned wfid)
     : outer(outer), codeContext(outer->queryCodeContext(), wfid)

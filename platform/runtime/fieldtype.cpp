@@ -232,14 +232,17 @@ static double beginningReal(std::string_view text)
     return result.ec == std::errc() ? value : 0;
 }
 
+static int64_t wholeOf(double value)
+{
+    return std::isnan(value) ? 0 : value >= 0x1p63 ? INT64_MAX : value < -0x1p63 ? INT64_MIN : int64_t(value);
+}
+
 /// This is a function of its own so that the common case needs few registers.
 [[gnu::noinline]] static int64_t convertToInt(const RtlFieldType &type, const byte *value)
 {
     switch (type.kind) {
-    case RtlTypeKind::real: {
-        double v = rtlLoadReal(type, value);
-        return std::isnan(v) ? 0 : v >= 0x1p63 ? INT64_MAX : v < -0x1p63 ? INT64_MIN : int64_t(v);
-    }
+    case RtlTypeKind::real:
+        return wholeOf(rtlLoadReal(type, value));
     case RtlTypeKind::decimal: {
         RtlDecimal v = rtlLoadDecimal(value, type.size, type.precision, type.isSigned);
         unsigned __int128 whole = v.digits / rtlPowerOf10(type.precision);
@@ -249,7 +252,10 @@ static double beginningReal(std::string_view text)
     }
     case RtlTypeKind::text: {
         std::string_view text = type.getText(value);
-        beginningReal(text); // refuses what is no number
+        const double real = beginningReal(text); // refuses what is no number
+        const size_t end = text.find_first_not_of("+-.0123456789 \t\r\n");
+        if (end != text.npos && (text[end] == 'e' || text[end] == 'E')) // such as 1E+05, as spreadsheets write it
+            return wholeOf(real);
         return rtlStrToInt8(text.size(), text.data());
     }
     default:

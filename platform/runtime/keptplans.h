@@ -36,6 +36,15 @@ public:
         const KeptPlans *const outer;
     };
 
+    /// Returns the format of an order that is not for these rows, or null.
+    const RtlRecord *findForeignOrder(const RtlRecord &rows) const
+    {
+        for (const Kept &kept : orders)
+            if (!kept.order.fits(rows))
+                return kept.left;
+        return nullptr;
+    }
+
 private:
     friend class RtlFieldOrder;
     friend class RtlFieldSources;

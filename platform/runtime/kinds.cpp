@@ -1,5 +1,6 @@
 #include "platform/runtime/kinds.h"
 #include "platform/runtime/activities.h"
+#include "platform/runtime/steperror.h"
 
 static_assert(VAKdiskwrite == 2 && VAKfetch == 40 && VAKdiskread == 71 && VAKindexread == 77 &&
                   VAKsimpleaction == 100 && VAKkeyedjoin == 159 && VAKdenormalizegroup == 179 && VAKnewdiskread == 198,
@@ -76,6 +77,6 @@ bool helperServesKind(const IHVundArg &helper, VundActivityKind kind) { return k
 
 void rtlThrowWrongHelper(unsigned activityId, VundActivityKind kind)
 {
-    throwErrorf(RtlErrWrongHelper, "Activity %u (%s) has a helper for another kind of activity", activityId,
-                getActivityText(kind));
+    throwForStep(activityId, makeErrorf(RtlErrWrongHelper, "Activity %u (%s) has a helper for another kind of activity",
+                                        activityId, getActivityText(kind)));
 }

@@ -311,6 +311,19 @@ bool RtlFieldOrder::isBytewise() const
                        [](const Step &step) { return step.way < Way::swapped2 && step.leftType->isByteOrdered(); });
 }
 
+bool RtlFieldOrder::fits(const RtlRecord &leftRows) const
+{
+    return std::all_of(steps.begin(), steps.end(), [&](const Step &step) {
+        const RtlField &wanted = left.queryField(step.leftField);
+        const unsigned named = leftRows.findField(wanted.name);
+        for (unsigned i = 0; i < leftRows.countFields(); ++i)
+            if (const RtlField &field = leftRows.queryField(i); // in its place, it may have another name
+                field.anchor == wanted.anchor && field.delta == wanted.delta && field.type.text == wanted.type.text)
+                return named == i || named == NotFound;
+        return false;
+    });
+}
+
 unsigned RtlFieldOrder::hash(const void *row) const
 {
     hash64_t h = 0;

@@ -22,7 +22,8 @@ public:
     // Returns the start of a row's key as a number. If these numbers differ, they are in the same order as the rows.
     // Use it only if the order is for rows of a single format.
     uint64_t headOf(const void *row) const;
-    bool isBytewise() const; // whether all fields are compared as bytes
+    bool isBytewise() const;                    // whether all fields are compared as bytes
+    bool fits(const RtlRecord &leftRows) const; // false: the fields are in other places of these rows
     bool hasHeads() const { return numHeadSteps; }
     bool areHeadsWhole() const { return headsWhole; } // rows with equal heads are equal
 

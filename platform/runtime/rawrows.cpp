@@ -5,7 +5,9 @@
 #include "platform/runtime/firstrow.h"
 #include "platform/runtime/recordmeta.h"
 #include "platform/runtime/rowwriter.h"
+#include "platform/runtime/scalar.h"
 
+#include <algorithm>
 #include <list>
 #include <utility>
 
@@ -57,7 +59,7 @@ bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part)
     return true;
 }
 
-// ---- Rows to try ---------------------------------------------------------------------------------------------------
+// ---- Code that is tried before its query is published --------------------------------------------------------------
 
 struct TriedRow
 {
@@ -65,9 +67,10 @@ struct TriedRow
     MemoryBuffer bytes;
 };
 static std::list<TriedRow> triedRows;
+static std::vector<std::string> notes;
 bool rtlTriesCode = false;
 
-const byte *rtlTryRow(IOutputMetaData *format)
+const byte *rtlTryRow(IOutputMetaData *format, const char *text, const char *number)
 {
     static const byte ofAnyFormat[0x10000] = {};
     rtlTriesCode = true;
@@ -78,11 +81,21 @@ const byte *rtlTryRow(IOutputMetaData *format)
     RtlBufferRowBuilder out(bytes);
     RtlRowWriter writer(out, record);
     for (const RtlField &field : record.queryFields())
-        field.type.isSingle() ? writer.put("1") : writer.skip();
+        if (const RtlFieldType &type = field.type; type.isSingle())
+            writer.put(type.isText() ? text : rtlIsInteger(type) ? number : "1");
+        else
+            writer.skip();
     writer.finish();
     rtlFirstRow = announced;
     return bytes.toByteArray();
 }
+
+void rtlNote(std::string note)
+{
+    if (std::find(notes.begin(), notes.end(), note) == notes.end())
+        notes.push_back(std::move(note));
+}
+std::vector<std::string> rtlTakeNotes() { return std::exchange(notes, {}); }
 
 void rtlCheckRow(const RtlRecord &wanted, const void *row)
 {
@@ -92,8 +105,13 @@ void rtlCheckRow(const RtlRecord &wanted, const void *row)
             "There is no row of \"%s\" to read. The list of rows ends before it, or it is a parentExtract. Only "
             "steps of a child query have one, and those of a loop if its helper has buildParentExtract",
             wanted.queryLayout());
-    for (const TriedRow &known : triedRows)
-        if (known.bytes.toByteArray() == row && !rtlBeginsWith(known.format, wanted))
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "The code of the helper reads a row of \"%s\" as one of \"%s\"",
-                        known.format.queryLayout(), wanted.queryLayout());
+    for (const auto &[format, bytes] : triedRows) {
+        if (bytes.toByteArray() != row || rtlBeginsWith(format, wanted))
+            continue;
+        const std::string mistake = std::string("The code of the helper reads a row of \"") + format.queryLayout() +
+                                    "\" as one of \"" + wanted.queryLayout() + "\"";
+        if (wanted.hasDatasets() || wanted.measure(row, bytes.length()) == NotFound)
+            throwError(MSGAUD_user, RtlErrLayoutMismatch, mistake.c_str());
+        rtlNote(mistake); // the row is long enough, so it may be meant
+    }
 }

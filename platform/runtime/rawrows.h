@@ -2,6 +2,9 @@
 
 #include "platform/core/types.h"
 
+#include <string>
+#include <vector>
+
 class RtlRecord;
 struct IOutputMetaData;
 struct IXmlToRowTransformer;
@@ -19,6 +22,12 @@ bool rtlSameRows(IOutputMetaData *left, IOutputMetaData *right);
 /// name of another field.
 bool rtlBeginsWith(const RtlRecord &rows, const RtlRecord &part);
 
-/// Returns a row for code of a query that is tried before it is published. All of its values are 1. From then on,
-/// rtlCheckRow refuses to read this row as one of another format. Null: its format is not known.
-const byte *rtlTryRow(IOutputMetaData *format);
+// ---- Code that is tried before its query is published ---------------------------------------------------------------
+
+/// Returns a row with these values, for texts and for numbers. From then on, rtlCheckRow finds code that reads this row
+/// as one of another format. Null: its format is not known.
+const byte *rtlTryRow(IOutputMetaData *format, const char *text, const char *number);
+/// What the code has done since the last call that may be a mistake. It could go on.
+std::vector<std::string> rtlTakeNotes();
+/// Adds a note.
+void rtlNote(std::string note);

@@ -46,7 +46,7 @@ static const RtlRecord *findFormat(const ARowBuilder &out, const RtlFirstRow &an
     const RtlRecord *wanted = findFormat(out, std::exchange(rtlFirstRow, {}));
     if (wanted && wanted != &written && queryRecordMeta(written).isStrict() &&
         (written.countFields() != wanted->countFields() || !rtlBeginsWith(*wanted, written)))
-        throwErrorf(MSGAUD_user, RtlErrBadLayout,
+        throwErrorf(MSGAUD_user, RtlErrLayoutMismatch,
                     "The rows have to be \"%s\", but the code of the helper writes \"%s\"", wanted->queryLayout(),
                     written.queryLayout());
 }
@@ -333,6 +333,9 @@ RtlRowWriter &RtlRowWriter::copySame(const RtlDynRow &from)
 
 void RtlRowWriter::skipOthers()
 {
+    if (rtlTriesCode && field != record.queryFields().data() && end[-1].type.isSingle())
+        rtlNote("The code of the helper writes no value for the last field, " + end[-1].name +
+                ". If no value is missing, call skip() for the fields that stay empty");
     // The remaining fields follow each other in the default row as they do here.
     size32_t from = field->defaultAt, length = record.getMinRecordSize() - from;
     memcpy(out.need(offset + length, field->name.c_str()) + offset, record.queryDefaultRow() + from, length);

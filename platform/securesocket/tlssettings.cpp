@@ -209,14 +209,14 @@ void TlsSettings::loadRules(const IPropertyTree &config, bool isServer)
         SSL_CTX_set_verify(context, SSL_VERIFY_NONE, nullptr);
         return;
     }
-    loadAuthorities(config);
+    loadAuthorities(config, isServer);
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, checkPeer);
     // A resumed session was verified by this same context.
     static const byte sessions[] = "quirn";
     SSL_CTX_set_session_id_context(context, sessions, sizeof(sessions) - 1);
 }
 
-void TlsSettings::loadAuthorities(const IPropertyTree &config)
+void TlsSettings::loadAuthorities(const IPropertyTree &config, bool isServer)
 {
     const char *path = config.queryText("verify/ca_certificates/@path");
     if (path && *path) {
@@ -239,6 +239,8 @@ void TlsSettings::loadAuthorities(const IPropertyTree &config)
             ERR_clear_error();
             return;
         }
+        if (isServer) // with the system's authorities, anybody with a public certificate would get in
+            throwConfigError("there is no ca.crt with the authorities of the clients for issuer", issuer);
     }
     if (SSL_CTX_set_default_verify_paths(context) != 1)
         throwConfigError("cannot read the system's certificate authorities", nullptr);

@@ -25,7 +25,7 @@ private:
     void loadIdentity(const IPropertyTree &config, bool isServer);
     void loadIssuerIdentity(const char *issuer, bool isServer);
     void useIdentity(BIO *certificates, BIO *key, const char *passphrase);
-    void loadAuthorities(const IPropertyTree &config);
+    void loadAuthorities(const IPropertyTree &config, bool isServer);
     void loadRules(const IPropertyTree &config, bool isServer);
 
     static int checkPeer(int verified, X509_STORE_CTX *chain);

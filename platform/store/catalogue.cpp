@@ -1,6 +1,6 @@
 // The catalogue has an entry for each file, "Files/File[@name='...']" or "Files/SuperFile[@name='...']". The time of
 // the last read is in an entry of its own, so that reading a file neither changes its entry nor wakes its subscribers.
-// Files that their writers keep apart have the entry "NewFiles/File[@name='...']".
+// New files, which are not published yet, have the entry "NewFiles/File[@name='...']".
 
 #include "platform/store/catalogue.h"
 #include "platform/core/error.h"
@@ -25,8 +25,8 @@ std::string superFileEntry(const char *name) { return collectionEntry("Files/Sup
 std::string accessEntry(const char *name) { return collectionEntry("FileAccess/File", name); }
 std::string newFileEntry(const char *name) { return collectionEntry("NewFiles/File", name); }
 
-/// What the files of this process are made from, if it keeps them apart. It is set before there are other threads.
-std::optional<std::string> keptApart;
+/// What the files of this process are made from, if it does not publish them. It is set before there are other threads.
+std::optional<std::string> noteOfNewFiles;
 
 StringBuffer &appendNow(StringBuffer &out)
 {
@@ -168,8 +168,8 @@ protected:
 class PlainFile final : public CatalogueFile<IDistributedFile>
 {
 public:
-    PlainFile(const char *name, IFileDescriptor *desc, FileTransaction *transaction, bool isApart = false)
-        : CatalogueFile(name, transaction), desc(desc), isApart(isApart)
+    PlainFile(const char *name, IFileDescriptor *desc, FileTransaction *transaction, bool isNew = false)
+        : CatalogueFile(name, transaction), desc(desc), isNew(isNew)
     {
     }
 
@@ -191,12 +191,12 @@ public:
     }
     void removeFromCatalogue(unsigned timeoutMs) override
     {
-        remove(isApart ? newFileEntry(name.c_str()) : fileEntry(name.c_str()), desc.get(), timeoutMs);
+        remove(isNew ? newFileEntry(name.c_str()) : fileEntry(name.c_str()), desc.get(), timeoutMs);
     }
 
 private:
     Linked<IFileDescriptor> desc;
-    const bool isApart;
+    const bool isNew;
 };
 
 // If a file is on several clusters, this describes it as it is on one of them.
@@ -250,15 +250,15 @@ void PlainFile::prepare(const char *logicalName, IUserDescriptor *user)
     name = logical.get();
 }
 
-/// A file that is about to be added to the catalogue, or to the files that are kept apart.
+/// A file that is about to be added to the catalogue, or to the files that are not published yet.
 struct NewEntry
 {
-    NewEntry(const Publication &from, bool isApart)
-        : name(from.file->queryName()), entry(isApart ? newFileEntry(name) : fileEntry(name)),
+    NewEntry(const Publication &from, bool isNew)
+        : name(from.file->queryName()), entry(isNew ? newFileEntry(name) : fileEntry(name)),
           superEntry(superFileEntry(name)), parts(from.file->getDescriptor()), overwrite(from.overwrite)
     {
-        if (isApart)
-            from.file->queryProperties().setAttribute("@madeFrom", keptApart->c_str());
+        if (isNew)
+            from.file->queryProperties().setAttribute("@madeFrom", noteOfNewFiles->c_str());
         serializePTree(&from.file->queryProperties(), bytes);
     }
     /// Also returns true if there is a superfile of this name, because it is never overwritten.
@@ -368,7 +368,7 @@ IDistributedFile *findNewFile(IStoreBackend &store, const char *name, FileTransa
 IDistributedFile *findFile(const char *name, FileTransaction *transaction)
 {
     Owned<IStoreBackend> store = getStoreBackend();
-    if (keptApart)
+    if (noteOfNewFiles)
         if (IDistributedFile *found = findNewFile(*store, name, transaction))
             return found;
     if (Owned<IPropertyTree> tree{readStoreEntry(*store, fileEntry(name))}) {
@@ -578,12 +578,12 @@ public:
 
 void throwAccessDenied(const char *file) { throwErrorf(4124, "Access to file %s denied", file); }
 
-static void publish(const std::vector<Publication> &files, bool isApart, const std::vector<std::string> &left)
+static void publish(const std::vector<Publication> &files, bool isNew, const std::vector<std::string> &left)
 {
     std::deque<NewEntry> entries;
     Paths newPaths;
     for (const Publication &file : files)
-        newPaths.merge(getPaths(*entries.emplace_back(file, isApart).parts));
+        newPaths.merge(getPaths(*entries.emplace_back(file, isNew).parts));
     Owned<IStoreBackend> store = getStoreBackend();
     while (!tryToPublish(*store, entries, newPaths, left))
         for (const NewEntry &one : entries)
@@ -591,9 +591,17 @@ static void publish(const std::vector<Publication> &files, bool isApart, const s
                 throwErrorf(errorFileInCatalogue, "File %s already exists", one.name);
 }
 
-void publishTogether(const std::vector<Publication> &files) { publish(files, keptApart.has_value(), {}); }
+void publishTogether(const std::vector<Publication> &files) { publish(files, noteOfNewFiles.has_value(), {}); }
 
-void keepNewFilesApart(const char *madeFrom) { keptApart = madeFrom; }
+bool isPublishedMeanwhile(const char *name)
+{
+    const Owned<StoreClient> client = getConnectedClient();
+    MemoryBuffer tree;
+    uint64_t version;
+    return client->queryBackend().read(fileEntry(name).c_str(), tree, version) && version > client->queryFirstChange();
+}
+
+void leaveNewFilesUnpublished(const char *madeFrom) { noteOfNewFiles = madeFrom; }
 
 void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom)
 {

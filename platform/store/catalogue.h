@@ -84,15 +84,18 @@ struct Publication
 /// Publishes all files in one change, so that readers of the catalogue see all of them or none. Throws 4125 if a name
 /// is in use.
 void publishTogether(const std::vector<Publication> &files);
+/// Returns whether a file of this name was published since this process is connected to the store.
+bool isPublishedMeanwhile(const char *name);
 /// Deletes from this machine the parts of files that processes on other machines have replaced or removed.
 void removeOldParts();
 
 // New data often consists of several files, which a series of processes make from each other. Readers of the catalogue
-// must not find new files together with old ones. So these processes keep their files apart until all are complete.
+// must not find new files together with old ones. So these processes leave their files unpublished until all are
+// complete.
 
 /// Call this before the process has other threads. From then on, its new files are not added to the catalogue, and it
-/// finds files that are kept apart before those of the catalogue. Its files get the attribute "@madeFrom".
-void keepNewFilesApart(const char *madeFrom);
+/// finds unpublished files before those of the catalogue. Its files get the attribute "@madeFrom".
+void leaveNewFilesUnpublished(const char *madeFrom);
 /// Changes this attribute of new files.
 void noteMadeFrom(const std::vector<std::string> &newFiles, const char *madeFrom);
 /// Returns the attribute of the file in the catalogue, even if there is a new one of this name. Empty: there is none.

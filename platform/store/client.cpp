@@ -98,6 +98,7 @@ StoreClient::StoreClient(IStoreBackend *_backend, IGroup *_servers, const char *
     const unsigned mark = backend->queryMark();
     StoreMoment now;
     session = backend->openSession(info, now);
+    firstChange = now.seq;
     subscriptions.take(new Subscriptions(_backend, mark, now));
 }
 

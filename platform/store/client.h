@@ -46,6 +46,7 @@ public:
 
     IStoreBackend &queryBackend() const { return *backend; }
     SessionId querySession() const { return session; }
+    uint64_t queryFirstChange() const { return firstChange; } // the newest one when the session began
     Subscriptions &querySubscriptions() { return *subscriptions; }
     bool hasEnded() const { return ended.load(std::memory_order_acquire); }
     void checkLive() const;
@@ -62,6 +63,7 @@ private:
     Owned<IStoreBackend> backend;
     Linked<IGroup> servers;
     SessionId session;
+    uint64_t firstChange;
     Owned<Subscriptions> subscriptions;
     Owned<LateReleases> lateReleases;
     std::atomic<bool> ended{false};

@@ -2,6 +2,8 @@
 #include "platform/core/caught.h"
 #include "platform/core/clock.h"
 #include "platform/core/onfailure.h"
+#include "platform/observe/log.h"
+#include "platform/observe/repeated.h"
 #include "platform/store/backend.h"
 #include "platform/threads/thread.h"
 #include <algorithm>
@@ -51,7 +53,12 @@ constexpr int lookEveryMs = 50;
 /// Throws if the thread does not wait any longer.
 void checkPatience(unsigned unansweredMs)
 {
+    constexpr unsigned unusualMs = 3000;
     StoreReadScope::check(unansweredMs);
+    if (unansweredMs > unusualMs && isDueAgain("the database has not answered"))
+        logOperatorWarning("The database of the cluster store has not answered for %u seconds. Perhaps another "
+                           "transaction, such as that of an open psql, holds a lock on its tables",
+                           unusualMs / 1000);
     if (unansweredMs <= storePatienceMs)
         return;
     if (storePatienceMs != usualPatienceMs) // the process is about to end, so the next question need not wait

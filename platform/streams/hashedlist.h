@@ -6,6 +6,8 @@
 #include "platform/streams/countedmemory.h"
 #include "platform/streams/rowbatch.h"
 
+#include <utility>
+
 /// A list whose elements are found by the hashes of their keys. Each element names the next one of its chain, and a
 /// table has the first one of each chain. The table is made by the first search, and again when the list has outgrown
 /// it. So a list that is not searched has none, and its memory is all that a table can need at once.
@@ -81,6 +83,40 @@ public:
     {
         Search search = begin(hash);
         return findNext(search, matches);
+    }
+    /// Moves all elements with the key of this one, which `find` has returned, behind it in their chain, and returns
+    /// how many there are with this one. Then `nextInChain` finds them without comparing keys, until an element is
+    /// added.
+    template <class Matches> uint32_t gather(size_t first, Matches matches)
+    {
+        uint32_t number = 1;
+        Element *last = &elements[first], *before = last;
+        const uint32_t hash = last->hash;
+        for (uint32_t next = last->next; next; checkStep()) {
+            Element &element = elements[next - 1];
+            const uint32_t after = element.next;
+            load(after);
+            if (element.hash != hash || !matches(next - 1)) {
+                before = &element;
+            } else {
+                ++number;
+                if (before == last) {
+                    before = &element;
+                } else {
+                    before->next = after;
+                    element.next = std::exchange(last->next, next);
+                }
+                last = &element;
+            }
+            next = after;
+        }
+        return number;
+    }
+    size_t nextInChain(size_t place) const // `none` at the end
+    {
+        const uint32_t next = elements[place].next;
+        load(next);
+        return size_t(next) - 1;
     }
 
 private:

@@ -22,15 +22,15 @@ constexpr unsigned allRows = ~0u; // the caller wants all rows of a stream or gr
 /// allow it to do less work, and it may ignore them.
 ///
 /// A stream may pass the demand of its reader on to its input, but only the parts that also hold for the input's rows.
-/// For example, a stream that counts its input's rows must not pass on `last`, because the input could then leave rows
+/// For example, a stream that counts its input's rows must not pass on `bound`, because the input could then leave rows
 /// out. A source that leaves out all rows of a group also leaves out the null at its end.
 struct RowDemand
 {
     unsigned most;                   // the reader takes all rows that it gets, up to this number
     bool areKept = true;             // false: the reader looks at each row once, in order, and does not keep it
     unsigned expected = 0;           // how many the reader will probably want from now on, if more than `most`
-    const ICompare *order = nullptr; // not null: rows that do not come before `last` in this order may be left out
-    const void *last = nullptr;      // borrowed; see `order`
+    const ICompare *order = nullptr; // not null: rows that do not come before `bound` in this order may be left out
+    const void *bound = nullptr;     // a borrowed row
     bool severalGroups = false;      // the reader takes rows of several groups at once: see RowBatch::groupEnds
 
     /// Returns what an activity wants of its input if it drops or changes rows to make those that are wanted of it.
@@ -38,7 +38,7 @@ struct RowDemand
     /// Returns whether rows of a format with these flags need no row memory.
     bool allowsWritten(unsigned metaFlags) const { return !areKept && !(metaFlags & MDFneeddestruct); }
     /// Returns whether it is worth checking which rows are wanted. See ChosenRows.
-    bool allowsChoice(unsigned metaFlags) const { return last && areKept && !(metaFlags & MDFneeddestruct); }
+    bool allowsChoice(unsigned metaFlags) const { return bound && areKept && !(metaFlags & MDFneeddestruct); }
 };
 
 /// Says how far a source may work ahead of its reader, so that it does little for rows that nobody wants. Whoever looks
@@ -89,7 +89,7 @@ public:
     template <class Write> bool make(Write write, quirnmem::OwnedRow &row)
     {
         const size32_t size = write(static_cast<ARowBuilder &>(builder));
-        if (size && wanted.order->docompare(builder.row(), wanted.last) < 0)
+        if (size && wanted.order->docompare(builder.row(), wanted.bound) < 0)
             row.take(builder.finish(size));
         return size;
     }
@@ -151,11 +151,10 @@ public:
         else
             out.swap(rows);
     }
-    /// Moves all entries to `out` and releases what was there.
-    void takeAll(quirnmem::RowArray &out)
+    /// Moves all entries to the end of `out`.
+    void moveAll(quirnmem::RowArray &out)
     {
-        out.clear();
-        out.swap(rows);
+        moveRows(out);
         if (std::exchange(isEnded, false))
             out.append(nullptr);
     }

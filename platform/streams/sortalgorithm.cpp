@@ -106,7 +106,7 @@ private:
     {
         for (;;) {
             if (batch.isEmpty())
-                batch.fill(input, {.most = unsigned(most), .expected = allRows, .order = &compare, .last = last});
+                batch.fill(input, {.most = unsigned(most), .expected = allRows, .order = &compare, .bound = last});
             OwnedRow row(batch.take());
             if (!row || !last || compare.docompare(row.get(), last) < 0)
                 return row.detach();

@@ -8,20 +8,14 @@ void IEngineRowStream::nextBatch(RowBatch &batch, const RowDemand &)
     batch.addFrom(1, [this] { return nextRow(); });
 }
 
-bool IEngineRowStream::nextGroup(ConstPointerArray &group)
+bool IEngineRowStream::nextGroup(quirnmem::RowArray &group)
 {
-    unsigned before = group.length();
-    try {
-        while (const void *row = nextRow()) {
-            quirnmem::OwnedRow owned(row);
-            group.append(row);
-            (void)owned.detach();
-        }
-    } catch (...) {
-        quirnmem::releaseRows(group.length() - before, group.begin() + before);
-        group.remove(before, group.length() - before);
-        throw;
-    }
+    const size_t before = group.length();
+    RowBatch batch;
+    do {
+        batch.fill(*this, {.most = allRows});
+        batch.moveRows(group);
+    } while (!batch.hasEnd());
     return group.length() != before;
 }
 

@@ -29,24 +29,31 @@ protected:
 /// every later call returns null, too. An ungrouped stream has only rows, followed by nulls. An empty group would look
 /// like the end, so activities must not return one.
 ///
-/// There are five functions to take rows. Every stream has nextRow. The others have a default that calls nextRow, and
+/// There are four functions to take rows. Every stream has nextRow. The others have a default that calls nextRow, and
 /// some streams override it with a faster way:
 ///
 ///     function   returns                                overridden by                   called by
 ///     nextRow    one row                                every stream                    readers of single rows
-///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  BatchReader, RowBatch
-///     nextGroup  the rows up to the next null           no stream                       no reader at present
+///     nextBatch  several rows (see rowbatch.h)          streams that make many at once  RowBatch, for all readers
 ///     nextRowGE  the next row from given values on      streams sorted by fields        merges, merge joins
 ///     skipRows   no rows, only how many it has skipped  index reads, funnels, choices   firstn, for late pages
 ///
 /// Skipping rows takes a tenth of the time of reading them. Index reads can also show merge joins the key of the next
 /// row before they make the row (seekKey), which saves a seventh of the work of a merge join.
+///
+/// A reader that does not want all rows can say so, and the stream may then do less:
+///
+///     expectFewRows  once, before the start   it will drop most rows, because it wants the first ones in an order
+///     limitRows      after each start         it takes only the first rows of each group, at most this number
+///     RowDemand      with each batch          how many rows it takes now, how many more it expects to take, and which
+///                                             rows it would drop
+///
+/// Sources that look up rows ahead of their reader sum up these wishes in a RowsAhead.
 class IEngineRowStream : public IRowStream
 {
 public:
-    /// Appends the rows up to the next null. Returns false if there were none, which means the end of the stream. If it
-    /// throws, it releases the rows that it has appended.
-    virtual bool nextGroup(ConstPointerArray &group);
+    /// Appends the rows up to the next null. Returns false if there were none, which means the end of the stream.
+    bool nextGroup(quirnmem::RowArray &group);
     /// Returns the first row whose leading fields are not before those of `seek`. The caller sets wasCompleteMatch. The
     /// function clears it if the row is only a position, which `extra` has to allow. If `seek` is null or there are no
     /// fields, it returns the next row.

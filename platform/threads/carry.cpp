@@ -4,6 +4,7 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/core/runscope.h"
+#include "platform/core/threadend.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/faultstack.h"
 #include "platform/threads/thread.h"
@@ -93,35 +94,33 @@ struct TerminationHook
     void (*hook)(bool isPooled);
     TerminationHook *older;
 };
+constinit thread_local TerminationHook *newestHook = nullptr;
 
-struct TerminationHooks
+std::unique_ptr<TerminationHook> takeNewestHook()
 {
-    ~TerminationHooks() // for threads that were created elsewhere and have not called their hooks
-    {
-        while (newest)
-            takeNewest();
-    }
-    std::unique_ptr<TerminationHook> takeNewest()
-    {
-        std::unique_ptr<TerminationHook> taken(newest);
-        newest = taken->older;
-        return taken;
-    }
-    TerminationHook *newest = nullptr;
-};
+    std::unique_ptr<TerminationHook> taken(newestHook);
+    newestHook = taken->older;
+    return taken;
+}
+
+void forgetHooks() // of threads that were created elsewhere and have not called their hooks
+{
+    while (newestHook)
+        takeNewestHook();
+}
 } // namespace
-static thread_local TerminationHooks terminationHooks;
 
 void addThreadTerminationHook(void (*hook)(bool isPooled))
 {
-    terminationHooks.newest = new TerminationHook{hook, terminationHooks.newest};
+    newestHook = new TerminationHook{hook, newestHook};
+    callAtThreadEnd<forgetHooks>();
 }
 
 void callThreadTerminationHooks(bool isPooled)
 {
-    while (terminationHooks.newest) {
+    while (newestHook) {
         try {
-            terminationHooks.takeNewest()->hook(isPooled);
+            takeNewestHook()->hook(isPooled);
         } catch (...) {
             reportFailure("termination hook");
         }

@@ -3,6 +3,7 @@
 #include "platform/core/process.h"
 #include "platform/core/stack.h"
 #include "platform/core/text.h"
+#include "platform/core/threadend.h"
 #include "platform/threads/carry.h"
 #include "platform/threads/faultstack.h"
 #include "platform/threads/lock.h"
@@ -434,8 +435,8 @@ void enableSEHtoExceptionMapping()
     faultsMapped.store(true);
     needSignalThread();
     void *frame;
-    backtrace(&frame, 1);         // makes backtrace load now what it will need in a fault
-    thread_local FaultStack mine; // for this thread, which started before faults were mapped
+    backtrace(&frame, 1);          // makes backtrace load now what it will need in a fault
+    ThreadsOwn<FaultStack>::get(); // because this thread started before faults were mapped
     struct sigaction action
     {
     };

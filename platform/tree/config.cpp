@@ -87,7 +87,8 @@ private:
         const YAML::Node section = document[component];
         for (const auto &entry : document) {
             refuseSecond(document, entry.first);
-            if (const std::string name = nameOf(entry.first); form && name != "version" && name != component)
+            if (const std::string name = nameOf(entry.first);
+                form && name != "version" && name != component && !isForOthers(name, entry.second))
                 note(entry.first, lacksBlank(name) ? "write \"" + addBlank(name) + "\", below " + component + ":"
                                   : form->find(name)
                                       ? name + " is ignored here: write it below " + component + ":, after two spaces"
@@ -99,6 +100,14 @@ private:
         }
         if (!section.IsNull() && !section.IsMap())
             failAt(section, "the section has to consist of named options");
+    }
+
+    /// Returns whether a section may be for another program, or have what anchors refer to.
+    bool isForOthers(const std::string &name, const YAML::Node &section) const
+    {
+        MeantName meant = form->compare(name);
+        meant.compare(target.queryName());
+        return (section.IsMap() || section.IsSequence()) && !form->find(name) && meant.queryMeant().empty();
     }
 
     std::string nameOf(const YAML::Node &node) const
@@ -253,7 +262,7 @@ std::string readFile(const char *path)
 
 // ---- Environment and command line ----------------------------------------------------------------------------------
 
-/// Others may have variables with this prefix, too. So an unknown one is only refused if it resembles an option.
+/// Variables with this prefix may be for other programs, so those that are no options stay in the tree, and do no harm.
 constexpr const char *environmentSource = "the environment";
 
 // Sets an option. The last step is an attribute, and those before it are elements.
@@ -266,10 +275,11 @@ void applyOption(IPropertyTree &target, const char *source, std::string_view opt
         std::string step(option.substr(0, end));
         requireName(source, step);
         const OptionForm *known = place ? place->find(step) : nullptr;
-        if (place && !known && (source != environmentSource || !place->compare(step).queryMeant().empty()))
+        if (place && !known && source != environmentSource)
             fail(source, form->describeUnknown(step, *place, element->queryName()).c_str());
         const bool isLast = end == std::string_view::npos;
-        if (known && isLast != (known->kind == OptionForm::Value))
+        const bool isWhole = !known || isLast == (known->kind == OptionForm::Value);
+        if (!isWhole && !(isLast && source == environmentSource))
             fail(source,
                  (step + (isLast ? " is a section: add the name of one of its options" : " has no options")).c_str());
         if (const std::string wanted = known && isLast ? known->refuseValue(value) : ""; !wanted.empty())

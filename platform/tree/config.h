@@ -19,9 +19,9 @@ struct OptionForm;
 ///
 /// `argv` ends with a null, and its first entry is the program. Errors have the code 3014 and name the source.
 ///
-/// If `form` is not null, everything that it does not have is refused. There are two exceptions, which only findUnknown
-/// in kzn/kznmain/options.cpp notices: the legacy file, and variables of the environment that resemble no option,
-/// because they may be for other programs.
+/// If `form` is not null, everything that it does not have is refused. There are two exceptions, of which a node only
+/// warns (readOptions in kzn/kznmain/options.cpp): the legacy file, and variables of the environment, because they may
+/// be for other programs.
 [[nodiscard]] IPropertyTree *loadConfiguration(const char *defaultYaml, const char *const *argv, const char *component,
                                                const char *envPrefix, const char *legacyFile,
                                                const OptionForm *form = nullptr); // new reference

@@ -264,6 +264,7 @@ struct PTree::NameIndex
     // All slots before it are empty, so that removing children from the front does not search them again and again.
     unsigned first = 0;
     unsigned usedChains = 0;
+    unsigned hash = 0;          // of the name that was added last
     std::vector<uint32_t> next; // has an entry for each slot, and as much room as the list
     std::vector<Chain> chains;  // their number is a power of two
     // Used while markPacked is set. The packed children belong before this slot, and have the same name as the child
@@ -288,7 +289,9 @@ struct PTree::NameIndex
     {
         next.push_back(NotFound);
         std::string_view name = list.slots[position]->nameView();
-        unsigned hash = hashName(name, ignoreCase);
+        const PTree *before = position ? list.slots[position - 1] : nullptr;
+        if (!before || before->nameView() != name) // successive children often have the same name
+            hash = hashName(name, ignoreCase);
         if (Chain *chain = find(list, name, hash, ignoreCase)) {
             next[chain->tail] = position;
             chain->tail = position;

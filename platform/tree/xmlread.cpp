@@ -1,4 +1,5 @@
 #include "platform/core/hash.h"
+#include "platform/core/threadend.h"
 #include "platform/tree/markup.h"
 #include "platform/tree/xml.h"
 
@@ -31,7 +32,7 @@ bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 class ParserLoan
 {
 public:
-    ParserLoan() : parser(std::exchange(kept.parser, nullptr))
+    ParserLoan() : kept(ThreadsOwn<Kept>::get()), parser(std::exchange(kept.parser, nullptr))
     {
         if (!parser)
             parser = XML_ParserCreate(nullptr);
@@ -66,14 +67,13 @@ private:
         ~Kept()
         {
             if (parser)
-                XML_ParserFree(std::exchange(parser, nullptr));
+                XML_ParserFree(parser);
         }
     };
-    static thread_local Kept kept;
 
+    Kept &kept;
     XML_Parser parser;
 };
-thread_local ParserLoan::Kept ParserLoan::kept;
 
 class XMLReader final : public MarkupReader
 {

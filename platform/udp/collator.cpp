@@ -103,8 +103,9 @@ public:
             return nullptr;
         announced = false;
         REQUIRE(length >= 0);
-        // An empty row may be at the end of the block.
-        const byte *row = length ? rows.takeInPlace(unsigned(length)) : nullptr;
+        // An empty row may be at the end of the block. While memory is short, blocks are only for replies that arrive.
+        const bool mayStay = length && !(rowManager && quirnmem::isRowMemoryShort());
+        const byte *row = mayStay ? rows.takeInPlace(unsigned(length)) : nullptr;
         if (row) {
             quirnmem::linkRow(row); // keeps the block alive
             return row;

@@ -100,8 +100,16 @@ bool DiskText::reserve(uint64_t bytes)
 {
     if (room.reserve(bytes, 0) || room.reserve(bytes, findSpace()))
         return true;
-    if (space.limit)
-        logWhyNot(makeErrorf(ENOSPC, "There is no more space for them in %s", space.directory.c_str()));
+    constexpr unsigned long long bytesPerMb = 1'000'000;
+    if (const uint64_t all = findSpace(); all && all < space.limit)
+        logWhyNot(
+            makeErrorf(ENOSPC, "The disk has only %llu MB for them in %s", all / bytesPerMb, space.directory.c_str()));
+    else if (all)
+        logWhyNot(
+            makeErrorf(ENOSPC,
+                       "They may take %llu MB there. To allow more, increase totalMemoryLimit. One client may take "
+                       "no more than it leaves to others",
+                       all / bytesPerMb));
     return false;
 }
 
@@ -124,7 +132,7 @@ bool DiskText::append(size_t length, const void *bytes)
     }
 }
 
-void DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
+bool DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
 {
     out.ensureCapacity(length);
     while (length) {
@@ -137,15 +145,16 @@ void DiskText::read(uint64_t from, uint64_t length, StringBuffer &out) const
             logWhyNot(takeCaught());
         }
         if (!got)
-            throwError(errorBadData, "A part of a long request or reply was lost on the disk");
+            return false;
         out.append(got, bytes);
         from += got;
         length -= got;
     }
+    return true;
 }
 
-void DiskText::takeLast(uint64_t length, StringBuffer &out)
+bool DiskText::takeLast(uint64_t length, StringBuffer &out)
 {
     size -= length;
-    read(size, length, out);
+    return read(size, length, out);
 }

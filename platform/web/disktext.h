@@ -2,10 +2,8 @@
 
 #include "platform/core/refcount.h"
 #include "platform/core/text.h"
-#include "platform/threads/semaphore.h"
 #include "platform/web/memorybudget.h"
 
-#include <memory>
 #include <vector>
 
 class ISocket;
@@ -13,20 +11,6 @@ class IFileIO;
 
 /// Returns a number for the client at the other end. It is the same for all addresses that one client may have.
 uint64_t keyOfClient(const ISocket &socket);
-
-/// The place of a thread at the disk. Few threads may be there at once for requests, and few for replies, so others can
-/// answer short requests while the disk is slow.
-struct LeaveDisk
-{
-    void operator()(Semaphore *places) const { places->signal(); }
-};
-using DiskPlace = std::unique_ptr<Semaphore, LeaveDisk>;
-constexpr unsigned numDiskPlaces = 12;
-/// Returns null if all are taken for so long. If the disk is quick, one is free soon, however busy the machine.
-inline DiskPlace enterDisk(Semaphore &places, unsigned ms = 0)
-{
-    return DiskPlace(places.wait(ms) ? &places : nullptr);
-}
 
 /// Text of a client on the disk. All texts share a file without a name, so they need no descriptors of their own.
 class DiskText
@@ -43,10 +27,10 @@ public:
 
     /// Reserves space for so much in all. Returns false if there is no more for this client.
     bool reserve(uint64_t bytes);
-    // These wait for the disk.
-    bool append(size_t length, const void *bytes); ///< returns false if the disk fails. The text is useless then
-    void read(uint64_t from, uint64_t length, StringBuffer &out) const;
-    void takeLast(uint64_t length, StringBuffer &out);
+    // These wait for the disk. They return false if it fails. The text is useless then.
+    bool append(size_t length, const void *bytes);
+    bool read(uint64_t from, uint64_t length, StringBuffer &out) const;
+    bool takeLast(uint64_t length, StringBuffer &out);
     uint64_t length() const { return size; }
 
     static constexpr uint64_t blockSize = 0x4000; // no text is much shorter

@@ -114,7 +114,7 @@ uint64_t HttpReply::length() const
 void HttpReply::prepareToAppend()
 {
     constexpr size_t fewParts = 3; // have short replies
-    if (full.size() > fewParts && !ReplyPart::findRoom(full))
+    if (full.size() > fewParts && !ReplyPart::findRoom(full, *place))
         replyMemory.refuse(length());
     if (!memberOpen)
         startMember(MarkupFmt_Unknown);
@@ -287,6 +287,6 @@ void HttpReply::appendTo(StringBuffer &out) const
 {
     StringBuffer copy;
     for (const ReplyPart &part : full)
-        out.append(part.length(), part.read(part.length(), copy, true));
+        out.append(part.length(), part.read(part.length(), copy));
     out.append(text);
 }

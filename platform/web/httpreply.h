@@ -23,9 +23,10 @@ public:
         text = std::move(room);
     }
     /// Call it after reset. For a request that is not HTTP, the reply is inactive. `client`: as keyOfClient.
-    void begin(const HttpHelper &http, uint64_t client)
+    void begin(const HttpHelper &http, uint64_t client, RunPlace &place)
     {
         this->client = client;
+        this->place = &place;
         active = http.isHttp();
         headAlone = http.wantsHeadAlone();
     }
@@ -69,6 +70,7 @@ private:
     void writeJsonError(IException *e, int member, StringBuffer &out) const;
 
     uint64_t client = 0; // as keyOfClient
+    RunPlace *place = nullptr;
     bool headAlone = false;
     bool active = false, modeSet = false, isArray = false, keepAlive = false, adaptiveRoot = false;
     bool isSoap = false, isSoap12 = false;

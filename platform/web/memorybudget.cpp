@@ -4,8 +4,10 @@
 // These are never destroyed, because threads may use them until the process ends.
 MemoryBudget &requestMemory = *new MemoryBudget(3213, "This request takes too much memory: send less at a time",
                                                 "Requests take too much memory together: try again later");
-MemoryBudget &replyMemory = *new MemoryBudget(3212, "The reply is too large, or other replies take too much memory",
-                                              "The reply is too large, or other replies take too much memory");
+MemoryBudget &replyMemory =
+    *new MemoryBudget(3212, "The reply is too large for totalMemoryLimit: ask for less at a time",
+                      "Replies that were not read yet take all of totalMemoryLimit, and the disk takes no more: try "
+                      "again later");
 
 bool SharedRoom::take(uint64_t client, uint64_t bytes, uint64_t most)
 {
@@ -26,6 +28,18 @@ bool SharedRoom::take(uint64_t client, uint64_t bytes, uint64_t most)
     return true;
 }
 
+void SharedRoom::giveBack(uint64_t client, uint64_t bytes)
+{
+    used -= bytes;
+    if (!client)
+        return;
+    LockScope block(lock);
+    const auto found = ofClients.find(client);
+    found->second -= bytes;
+    if (!found->second)
+        ofClients.erase(found);
+}
+
 uint64_t SharedRoom::queryHeldBy(uint64_t client) const
 {
     LockScope block(lock);
@@ -35,15 +49,13 @@ uint64_t SharedRoom::queryHeldBy(uint64_t client) const
 
 void MemoryBudget::refuse(uint64_t held) const
 {
-    const bool isTooLarge = held > limit / 2;
-    throwError(isTooLarge ? MSGAUD_user : MSGAUD_operator, error, isTooLarge ? tooLarge : tooMany);
+    const bool isAlone = held > limit / 2;
+    throwError(isAlone ? MSGAUD_user : MSGAUD_operator, error, isAlone ? isTooLarge : areTooMany);
 }
 
-void MemoryRoom::count(uint64_t others)
+void MemoryRoom::grow(uint64_t others)
 {
-    const uint64_t before = std::exchange(held, size);
-    shared->take(0, size - before, UINT64_MAX);
-    const MemoryBudget &budget = static_cast<MemoryBudget &>(*shared);
-    if (size > before && !budget.isLittle(size + others) && budget.queryUsed() > budget.queryLimitOfRuns())
-        budget.refuse(size + others);
+    room.reserve(size);
+    if (!budget->isLittle(size + others) && budget->queryUsed() > budget->queryLimitOfRuns())
+        budget->refuse(size + others);
 }

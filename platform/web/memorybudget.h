@@ -15,6 +15,7 @@ public:
     /// Returns false, and changes nothing, if more than `most` would be in use then, or less left than this client has.
     /// `client`: as keyOfClient, or 0 for what belongs to none.
     bool take(uint64_t client, uint64_t bytes, uint64_t most);
+    void giveBack(uint64_t client, uint64_t bytes);
     uint64_t queryUsed() const { return used; }
     uint64_t queryHeldBy(uint64_t client) const;
 
@@ -24,7 +25,7 @@ private:
     std::unordered_map<uint64_t, uint64_t> ofClients GUARDED_BY(lock);
 };
 
-/// What one text holds of it.
+/// What one text holds of a room. It gives this back at its end.
 class TextRoom
 {
 public:
@@ -37,75 +38,80 @@ public:
         std::swap(held, other.held);
         return *this;
     }
-    ~TextRoom() { clear(); }
+    ~TextRoom() { shrink(0); }
 
     uint64_t queryHeld() const { return held; }
     /// Reserves what the text needs in all. Returns false if there is no more for it.
-    bool reserve(uint64_t bytes, uint64_t most)
+    bool reserve(uint64_t bytes, uint64_t most = UINT64_MAX)
     {
         return bytes <= held || (shared->take(client, bytes - held, most) && (held = bytes));
     }
-    void clear()
+    void shrink(uint64_t bytes) ///< gives back what it holds beyond that
     {
-        if (held)
-            shared->take(client, -std::exchange(held, 0), UINT64_MAX);
+        if (bytes < held)
+            shared->giveBack(client, std::exchange(held, bytes) - bytes);
     }
 
-protected:
+private:
     SharedRoom *shared;
     uint64_t client, held = 0;
 };
 
 /// The memory that all requests, or all replies, of a node may have together.
-class MemoryBudget : public SharedRoom
+class MemoryBudget
 {
 public:
-    /// The texts are for whoever could not have had so much alone, and for others.
-    MemoryBudget(int error, const char *tooLarge, const char *tooMany)
-        : error(error), tooLarge(tooLarge), tooMany(tooMany)
+    /// The first text is for a request, or reply, that needs most of the memory itself. The second one is for all
+    /// others that get no more: these may come again.
+    MemoryBudget(int error, const char *isTooLarge, const char *areTooMany)
+        : error(error), isTooLarge(isTooLarge), areTooMany(areTooMany)
     {
     }
     void set(uint64_t bytes) { limit = bytes; } // the default is 1 GiB
     uint64_t queryLimit() const { return limit; }
+    uint64_t queryUsed() const { return room.queryUsed(); }
     /// Adds what runs hold that wait for their clients. Others get as much in addition meanwhile. Returns the sum.
     uint64_t lend(uint64_t difference) { return lent += difference; }
     uint64_t queryLimitOfRuns() const { return limit + lent; }
     /// Returns whether there is always memory for so much, so long requests and replies cannot make short ones fail.
     bool isLittle(uint64_t held) const { return held <= limit / 64; }
-    /// Throws the error. It is one for operators, unless the request or reply holds most of the memory.
-    [[noreturn]] void refuse(uint64_t held) const;
+    [[noreturn]] void refuse(uint64_t held) const; ///< `held`: by the request or reply
+
+    SharedRoom room;
 
 private:
     std::atomic<uint64_t> limit{1 << 30}, lent{0};
     const int error;
-    const char *const tooLarge, *const tooMany;
+    const char *const isTooLarge, *const areTooMany;
 };
 extern MemoryBudget &requestMemory, &replyMemory;
 
-/// What one request, or one text of a reply, holds of it. Small amounts are not counted, because all threads share the
+/// The memory of one request, or of one text of a reply. Small amounts are not counted, because all threads share the
 /// sum.
-class MemoryRoom : public TextRoom
+class MemoryRoom
 {
 public:
-    explicit MemoryRoom(MemoryBudget &budget) : TextRoom(budget) {}
+    explicit MemoryRoom(MemoryBudget &budget) : budget(&budget), room(budget.room) {}
 
+    uint64_t queryHeld() const { return room.queryHeld(); }
+    bool reserve(uint64_t bytes, uint64_t most) { return room.reserve(bytes, most); } ///< as in TextRoom
     void add(uint64_t bytes) { set(size + bytes); }
     /// Throws if there is no more. `others`: what the same reply holds elsewhere.
     void set(uint64_t bytes, uint64_t others = 0)
     {
         constexpr uint64_t step = 0x10000;
         size = bytes;
-        if (size >= held + step || (held && !size))
-            count(others);
+        if (size >= queryHeld() + step)
+            grow(others);
+        else if (!size)
+            fit();
     }
-    void fit() ///< gives back what it has reserved and does not use
-    {
-        if (size < held)
-            count(0);
-    }
+    void fit() { room.shrink(size); } ///< gives back what it has reserved and does not use
 
 private:
-    void count(uint64_t others);
+    void grow(uint64_t others);
 
+    MemoryBudget *budget;
+    TextRoom room;
     uint64_t size = 0;
 };

@@ -275,7 +275,7 @@ void FlushingStringBuffer::send(unsigned length, bool last)
             return; // movePayload will take the rest
         payload.emplace_back(StringBuffer(length, text.text()), client->queryClient());
         payloadSize += length;
-        if (!ReplyPart::findRoom(payload))
+        if (!ReplyPart::findRoom(payload, client->queryPlace()))
             replyMemory.refuse(payloadSize);
     } else if (isBlocked && !isAppended) {
         // A result without rows is sent, too.

@@ -1,11 +1,10 @@
 #include "platform/web/replypart.h"
-
-Semaphore &ReplyPart::diskPlaces = *new Semaphore(numDiskPlaces); // threads may use it until the process ends
+#include "platform/core/error.h"
 
 ReplyPart::ReplyPart(StringBuffer &&taken, uint64_t client)
     : client(client), bytes(std::move(taken)), size(bytes.length())
 {
-    room.reserve(size, UINT64_MAX);
+    room.reserve(size);
 }
 
 /// Returns false if the disk does not take it.
@@ -20,18 +19,16 @@ bool ReplyPart::moveToDisk()
     disk = std::move(text);
     start = 0;
     bytes = {};
-    room.clear();
+    room.shrink(0);
     return true;
 }
 
-const char *ReplyPart::read(size32_t length, StringBuffer &copy, bool waitsForDisk) const
+const char *ReplyPart::read(size32_t length, StringBuffer &copy) const
 {
     if (!disk)
         return bytes.text() + start;
-    const DiskPlace place = enterDisk(diskPlaces);
-    if (!place && !waitsForDisk)
-        return nullptr;
     copy.clear();
-    disk->read(start, length, copy);
+    if (!disk->read(start, length, copy))
+        throwError(errorBadData, "A part of a long reply was lost on the disk");
     return copy.text();
 }

@@ -3,9 +3,45 @@
 #include "platform/web/disktext.h"
 
 #include <algorithm>
+#include <atomic>
+#include <functional>
 
-/// Ends unsent replies of this client that it has stopped reading, because it has no room for another reply.
-void endSilentReplies(uint64_t client);
+/// The place of a run among the requests that run at a time. A run leaves it before its reply goes to the disk, until
+/// its thread has no more to do with the reply. So others can run meanwhile, and short requests never wait for the
+/// disk.
+class RunPlace
+{
+public:
+    RunPlace() = default;
+    ~RunPlace() { takeBack(); }
+    RunPlace(const RunPlace &) = delete;
+    RunPlace &operator=(const RunPlace &) = delete;
+
+    /// `lend` is told when a run leaves its place, and when it has ended. It returns false if too many have left
+    /// theirs.
+    void setLender(std::function<bool(bool isLent)> lend) { this->lend = std::move(lend); }
+    bool leave() ///< until takeBack; false: this run has to stay
+    {
+        if (hasLeft.exchange(true))
+            return true;
+        const bool isAllowed = lend(true);
+        hasLeft = isAllowed;
+        return isAllowed;
+    }
+    void takeBack() ///< call it when another thread sends the rest of the reply, or nothing is left
+    {
+        if (hasLeft.exchange(false))
+            lend(false);
+    }
+
+private:
+    std::function<bool(bool)> lend = [](bool) { return true; };
+    std::atomic<bool> hasLeft{false};
+};
+
+/// Ends unsent replies, because there is no room for another one of this client: its own, if it has stopped reading,
+/// and those that anybody has hardly read for a minute.
+void endIdleReplies(uint64_t client);
 
 /// A part of a reply that will not change any more.
 class ReplyPart
@@ -21,40 +57,33 @@ public:
         start += length;
         size -= length;
     }
-    /// Returns the first bytes. `copy` may get them. Returns null if too many threads wait for the disk.
-    const char *read(size32_t length, StringBuffer &copy, bool waitsForDisk) const;
+    /// Returns the first bytes. `copy` may get them. It waits for the disk if the part is there.
+    const char *read(size32_t length, StringBuffer &copy) const;
 
     /// Call this when a reply has another part. If half of the memory for replies is in use, the parts go to the disk,
     /// so replies that wait for their clients leave the other half to those that are being made. If the disk does not
     /// take them, their client may have as much memory as it leaves to others. Returns false if it has more.
-    template <class Parts> static bool findRoom(Parts &parts)
+    template <class Parts> static bool findRoom(Parts &parts, RunPlace &place)
     {
         if (replyMemory.queryUsed() <= replyMemory.queryLimit() / 2 || parts.empty())
             return true;
-        DiskPlace place = enterDisk(diskPlaces);
-        const auto move = [&](ReplyPart &part) { return place && part.moveToDisk(); };
+        const bool mayWait = place.leave();
+        const auto move = [&](ReplyPart &part) { return mayWait && part.moveToDisk(); };
         for (auto part = parts.rbegin(); part != parts.rend() && !part->disk && move(*part); ++part) {
         }
         const uint64_t client = parts.back().client;
-        if (replyMemory.take(client, 0, replyMemory.queryLimit()))
+        if (replyMemory.room.take(client, 0, replyMemory.queryLimit()) || std::all_of(parts.begin(), parts.end(), move))
             return true;
-        constexpr unsigned longestMs = 300;
-        if (!place)
-            place = enterDisk(diskPlaces, longestMs);
-        if (std::all_of(parts.begin(), parts.end(), move))
-            return true;
-        endSilentReplies(client);
+        endIdleReplies(client);
         return false;
     }
 
 private:
     bool moveToDisk();
 
-    static Semaphore &diskPlaces;
-
     uint64_t client;
     StringBuffer bytes;
-    TextRoom room{replyMemory, client}; // in memory
-    std::unique_ptr<DiskText> disk;     // null: the bytes are in memory
+    TextRoom room{replyMemory.room, client}; // in memory
+    std::unique_ptr<DiskText> disk;          // null: the bytes are in memory
     size32_t start = 0, size;
 };

@@ -102,6 +102,7 @@ bool SafeSocket::readBlocktms(StringBuffer &text, unsigned waitMs, HttpHelper *h
         for (OwnCount *count : {&sentBytes, &writes, &writeNs})
             *count = 0;
     }
+    place.takeBack();
     text.clear();
     if (!body.hasBegun) {
         body.text.clear();
@@ -163,7 +164,7 @@ void SafeSocket::readHttp(StringBuffer &text, HttpHelper *http, bool &isStatus, 
                 send(interimReply.size(), interimReply.data());
             reader.readBody();
             isStatus = http->queryMethod() == HttpMethod::GET && http->queryPathNodes().empty();
-            reply->begin(*http, body.client); // needs no lock, because no other thread uses this request yet
+            reply->begin(*http, body.client, place); // needs no lock, because no other thread uses this request yet
             skipped.store(strcmp(http->queryVersion(), "1.0") == 0 ? nullptr : &interimReply,
                           std::memory_order_relaxed);
             return;
@@ -374,11 +375,7 @@ void SafeSocket::endUnsent()
 /// Sends what there is. For a server, the rest waits.
 void SafeSocket::sendKept()
 {
-    if (sendUnsent(0))
-        return;
-    if (isServer)
-        unsent->findRoom();
-    else
+    if (!sendUnsent(0) && !isServer)
         sendAll();
 }
 
@@ -398,11 +395,11 @@ void SafeSocket::sendAll()
 /// room for the reply.
 void SafeSocket::waitForRoom()
 {
-    if (unsent->findRoom())
+    if (unsent->findRoom(place))
         return;
     noteWaiting(true);
     const AtEnd end([this] { noteWaiting(false); });
-    while (!sendUnsent(lookEveryMs) && !unsent->findRoom()) {
+    while (!sendUnsent(lookEveryMs) && !unsent->findRoom(place)) {
     }
 }
 
@@ -574,6 +571,8 @@ void SafeSocket::flush()
     keep(reply->takeParts(std::move(first))); // without a copy
     countSending(length, [] {});
     sendKept();
+    if (unsent)
+        unsent->findRoom(place);
 }
 
 void SafeSocket::sendHttpException(const HttpHelper &http, IException *e, const char *queryName, const char *status,

@@ -81,6 +81,7 @@ public:
     /// Hold queryCrit() for it, unless you are the reading thread and no run of the request writes.
     HttpReply &queryReply() { return *reply; }
     uint64_t queryClient() const { return body.client; } // as keyOfClient
+    RunPlace &queryPlace() { return place; }             ///< of the run that makes the reply
     void write(const void *data, unsigned length);
     /// Sends text results of native replies. The first source that sends text keeps the stream until it sends with
     /// `last`. Returns false if another source has the stream; then keep collecting. With `last`, the text is kept here
@@ -163,6 +164,7 @@ private:
     SharedState<bool> isBehind{false}; // there is data that was not sent
     bool isServer = false;             // otherwise, writing waits for the peer
     std::function<void(bool)> noteWaiting = [](bool) {};
+    RunPlace place;
     std::atomic<bool> broken{false}, abandoned{false};
     /// What the client skips while it waits for the current reply. Null: nothing, or it was already sent.
     std::atomic<const std::string_view *> skipped{nullptr};

@@ -16,6 +16,7 @@ struct MemoryQueue
 // These are never destroyed, because threads may use them until the process ends.
 MemoryQueue &memoryQueue = *new MemoryQueue;
 SharedRoom &allAnnounced = *new SharedRoom;
+constexpr unsigned numDiskPlaces = 12;
 Semaphore &diskPlaces = *new Semaphore(numDiskPlaces);
 
 /// Returns false if others came before it. `turn` may be null.
@@ -74,7 +75,10 @@ bool UnfinishedRequest::makeRoom(uint64_t bytes)
     return true;
 }
 
-DiskPlace UnfinishedRequest::enterDisk() { return place ? std::move(place) : ::enterDisk(diskPlaces); }
+UnfinishedRequest::DiskPlace UnfinishedRequest::enterDisk()
+{
+    return place ? std::move(place) : DiskPlace(diskPlaces.wait(0) ? &diskPlaces : nullptr);
+}
 
 /// Returns false if too many threads wait for the disk.
 bool UnfinishedRequest::moveToDisk()
@@ -102,7 +106,8 @@ void UnfinishedRequest::complete()
         if (!used)
             holdUp(Wait::forDisk);
         StringBuffer whole;
-        disk->read(0, disk->length(), whole);
+        if (!disk->read(0, disk->length(), whole))
+            requestMemory.refuse(0);
         text = std::move(whole.append(text));
         disk.reset();
     }
@@ -122,8 +127,8 @@ void UnfinishedRequest::addOthers(std::string_view bytes)
 StringBuffer UnfinishedRequest::goOn()
 {
     waitsFor = Wait::forClient;
-    if (numOthers && others.isEmpty())
-        disk->takeLast(numOthers, others);
+    if (numOthers && others.isEmpty() && !disk->takeLast(numOthers, others))
+        requestMemory.refuse(0);
     numOthers = 0;
     return std::move(others);
 }

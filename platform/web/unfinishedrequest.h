@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/text.h"
+#include "platform/threads/semaphore.h"
 #include "platform/web/disktext.h"
 #include "platform/web/memorybudget.h"
 
@@ -19,6 +20,14 @@
 /// waits in a queue, and all that come later are behind it.
 class UnfinishedRequest
 {
+    /// The place of a thread at the disk. Few threads may be there at once, so others can answer short requests while
+    /// the disk is slow.
+    struct LeaveDisk
+    {
+        void operator()(Semaphore *places) const { places->signal(); }
+    };
+    using DiskPlace = std::unique_ptr<Semaphore, LeaveDisk>;
+
 public:
     enum class Wait
     {
@@ -55,7 +64,7 @@ private:
     bool makeRoom(uint64_t bytes);
     bool moveToDisk();
     bool reserveRun();
-    DiskPlace enterDisk();
+    DiskPlace enterDisk(); // returns null if all places are taken
     [[noreturn]] void holdUp(Wait reason);
 
     std::unique_ptr<DiskText> disk;      // null: all of it is in memory

@@ -48,19 +48,17 @@ uint64_t UnsentReply::silentNs() const
 
 // ---- Sending ---------------------------------------------------------------------------------------------------
 
-UnsentReply::Wait UnsentReply::sendParts(uint64_t most, bool waitsForDisk)
+/// Returns true if everything was sent.
+bool UnsentReply::sendParts(uint64_t most)
 {
     constexpr size32_t mostAtOnce = 0x10000;
     if (hasEnded)
         throw makeSocketError(SocketBrokenPipe, "The reply was dropped because its client did not read it");
-    StringBuffer fromDisk;
+    StringBuffer copy;
     while (!parts.empty() && most) {
         ReplyPart &first = parts.front();
         const size32_t wanted = std::min(first.length(), mostAtOnce);
-        const char *const bytes = first.read(wanted, fromDisk, waitsForDisk);
-        if (!bytes)
-            return Wait::forDisk;
-        const size32_t sent = socket->writeSome(wanted, bytes);
+        const size32_t sent = socket->writeSome(wanted, first.read(wanted, copy));
         if (sent) {
             lastTaken.store(nsTick(), std::memory_order_relaxed);
             taken += sent;
@@ -72,43 +70,50 @@ UnsentReply::Wait UnsentReply::sendParts(uint64_t most, bool waitsForDisk)
         if (sent < wanted)
             break;
     }
-    return parts.empty() ? Wait::none : Wait::forClient;
+    return parts.empty();
 }
 
 bool UnsentReply::send(unsigned ms)
 {
-    constexpr unsigned diskMs = 10;
-    for (;;) {
-        const Wait wait = sendParts(UINT64_MAX, false);
-        if (wait == Wait::none)
-            return true;
-        if (wait == Wait::forDisk) {
-            sleepMs(std::min(ms, diskMs));
-            return false;
-        }
+    while (!sendParts(UINT64_MAX)) {
         pollfd entry{socket->queryHandle(), POLLOUT, 0};
         if (!ms || poll(&entry, 1, int(ms)) == 0)
             return false;
     }
+    return true;
 }
 
 bool UnsentReply::sendSome()
 {
     // Other clients have their turn, too, and soon if the disk is slow.
     const uint64_t mostAtOnce = isNextOnDisk() ? 0x10000 : 0x80000;
-    return sendParts(mostAtOnce, true) == Wait::none;
+    return sendParts(mostAtOnce);
 }
 
 // ---- Clients that do not read ----------------------------------------------------------------------------------
 
+/// Returns how many bytes the system has, and the client does not.
+int UnsentReply::countQueued() const
+{
+    int bytes = 0;
+    return ioctl(socket->queryHandle(), SIOCOUTQ, &bytes) == 0 ? bytes : -1;
+}
+
 /// Checks whether the client has taken data. The system may accept data for a client that reads nothing, and a client
 /// may be reading data that the system accepted long ago.
-void UnsentReply::look(uint64_t now)
+void UnsentReply::look(uint64_t now, uint64_t periodNs)
 {
     constexpr int leastProgress = 4096; // bytes that count as a sign of life, however many checks they take
-    int present = 0;
-    if (ioctl(socket->queryHandle(), SIOCOUTQ, &present) != 0)
+    const int present = countQueued();
+    if (present < 0)
         return;
+    if (const uint64_t ns = now - periodBegan; ns >= periodNs) {
+        constexpr uint64_t nsPerByte = 1'000'000;
+        const int64_t read = int64_t(taken) - present;
+        isHardlyRead = present && read - readBefore < int64_t(ns / nsPerByte);
+        readBefore = read;
+        periodBegan = now;
+    }
     if (!present || present + leastProgress <= queued) // it may also be the node that is late
         lastTaken.store(now, std::memory_order_relaxed);
     else if (present <= queued)
@@ -128,13 +133,15 @@ void UnsentReply::end(const char *reason)
     socket->shutdown(); // whoever sends the reply, or waits for its client, notices this
 }
 
-void endSilentReplies(uint64_t client)
+void endIdleReplies(uint64_t client)
 {
     constexpr uint64_t longestNs = 10 * nsPerSecond;
     LockScope block(all.lock);
     for (UnsentReply *reply : all.replies)
         if (reply->client == client && reply->silentNs() >= longestNs)
             reply->end("the client has stopped reading, and has no room for other replies");
+        else if (reply->isHardlyRead)
+            reply->end("the client reads less than 1 KB in a second, and there is no room for other replies");
 }
 
 void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSecond)
@@ -146,7 +153,7 @@ void UnsentReply::lookAtClients(uint64_t longestSilenceNs, uint64_t leastPerSeco
         return;
     all.latestLook = now;
     for (UnsentReply *reply : all.replies) {
-        reply->look(now);
+        reply->look(now, longestSilenceNs / 5);
         if (reply->silentNs() >= longestSilenceNs)
             reply->end("the client has stopped reading");
         else if (leastPerSecond && (now - reply->since) / nsPerSecond > reply->taken / leastPerSecond)

@@ -23,7 +23,7 @@ struct UsedWords : FirstInputs
     {
         const size_t count = wordsOf(text).size();
         if (count > 4)
-            throwError(10001, "text can have four words");
+            throwError(1409, "text can have four words");
         return count;
     }
     std::string text;

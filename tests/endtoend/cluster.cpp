@@ -1,6 +1,7 @@
 // A cluster of processes, each with an address of its own, whose store is in a database. They share no directory but
 // that of the data.
 
+#include "launcher/servingnodes.h"
 #include "platform/core/clock.h"
 #include "platform/loader/dllserver.h"
 #include "platform/loader/publish.h"
@@ -13,6 +14,7 @@
 #include "platform/workunit/workunit.h"
 #include "tests/endtoend/debugclient.h"
 #include "tests/kit/directory.h"
+#include "tests/kit/errors.h"
 #include "tests/kit/indexes.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
@@ -155,27 +157,29 @@ protected:
             fs::create_hard_link(file, own + "/" + file.path().filename().string());
         fs::copy_file(builtLibrary("census"), library);
         std::ofstream(library, std::ios::app) << std::string(number, '\0');
+        return failureToPublish([&](const IPropertyTree &) {
+                   publishFiles(own, id);
+                   publishPackageMap(*Owned<IPropertyTree>(readPackageMap(packages.c_str())), "examples", "examples");
+                   StringBuffer installed;
+                   publishLibrary(installed, library.c_str(), "examples", "census", nullptr);
+               })
+            .empty();
+    }
+    /// Calls work(options) while this process is connected to the store. Returns why it has failed, or nothing.
+    template <class Work> std::string failureToPublish(Work work)
+    {
         std::vector<std::string> arguments{"publisher", "--config=" + directory + "/node.yaml"};
         std::vector<const char *> argv{arguments[0].c_str(), arguments[1].c_str(), nullptr};
         Owned<IPropertyTree> options(
             loadConfiguration("version: \"1.0\"\nquirn:\n", argv.data(), "quirn", "QUIRN", nullptr));
         Owned<IGroup> servers(createIGroup(".", 7070));
         if (!initClientProcess(servers.get(), StoreRoleTool, 5000, true))
-            return false;
-        bool done = true;
-        try {
-            publishFiles(own, id);
-            publishPackageMap(*Owned<IPropertyTree>(readPackageMap(packages.c_str())), "examples", "examples");
-            StringBuffer installed;
-            publishLibrary(installed, library.c_str(), "examples", "census", nullptr);
-        } catch (IException *e) {
-            e->Release();
-            done = false;
-        }
+            return "no store";
+        const std::string failure = errorOf([&] { work(*options); });
         clientShutdownWorkUnit();
         closedownClientProcess();
         releaseComponentConfig();
-        return done;
+        return failure;
     }
     void publishFiles(const std::string &own, const std::string &id)
     {
@@ -487,6 +491,20 @@ TEST_F(Cluster, AnswersWhileNodesAndTheStoreDie)
 }
 
 /// Requests look up their files in the store, because these are named at run time.
+/// They may serve the old version, although they cannot reach the store.
+TEST_F(Cluster, NamesNodesThatAreNotConnected)
+{
+    start(2, 2, 0, "localAgent: true\nagentConfig: simple");
+    for (Node &node : nodes)
+        end(node, SIGKILL);
+    const std::string failure = failureToPublish([](const IPropertyTree &options) {
+        constexpr unsigned patienceMs = 100;
+        ServingNodes(options, "examples").waitUntilServed(requestReload(), {}, patienceMs);
+    });
+    for (const Node &node : nodes)
+        EXPECT_THAT(failure, HasSubstr("node " + node.host + ":" + std::to_string(port) + ": is not connected"));
+}
+
 TEST_F(Cluster, DoesNotWaitForASilentDatabase)
 {
     const uint16_t databasePort = reservePort();

@@ -1,8 +1,7 @@
 // A node serves with each configuration that a page shows, and the programs beside it find its store and its files.
 
-#include "kzn/kznmain/options.h"
-#include "platform/tree/optionform.h"
 #include "tests/endtoend/node.h"
+#include "tests/endtoend/pages.h"
 #include "tests/kit/port.h"
 #include "tests/kit/postgres.h"
 #include "tests/kit/soon.h"
@@ -11,7 +10,6 @@
 #include <optional>
 #include <regex>
 #include <sstream>
-#include <yaml-cpp/yaml.h>
 
 namespace fs = std::filesystem;
 
@@ -23,32 +21,13 @@ struct Configuration
     YAML::Node options; // the whole file with its section `quirn`, or what replaces options that are shipped
 };
 
-/// Returns nothing if these lines of a page are something else.
-YAML::Node readOptions(const std::string &lines)
-{
-    try {
-        const YAML::Node options = YAML::Load(lines);
-        if (options.IsMap() && (options["quirn"] || queryOptionForm().find(options.begin()->first.Scalar())))
-            return options;
-    } catch (const YAML::Exception &) {
-    }
-    return {};
-}
-
 std::vector<Configuration> listConfigurations()
 {
     std::vector<Configuration> found{{"data on another disk", YAML::Load("Directories: {data: /srv/data}")}};
     YAML::Node cluster;
-    for (const std::string page : {"cluster.md", "data.md", "operating.md", "security.md"}) {
-        std::istringstream lines(readFile(projectRoot() / "docs" / page));
-        std::string block;
-        unsigned number = 0;
-        for (std::string line; std::getline(lines, line); ++number) {
-            if (line.starts_with("    ")) {
-                block += line + "\n";
-                continue;
-            }
-            YAML::Node options = readOptions(std::exchange(block, ""));
+    for (const std::string &page : listPages())
+        for (const Block &block : readBlocks(page)) {
+            YAML::Node options = readOptions(block);
             if (!options.size())
                 continue;
             if (options["quirn"]) {
@@ -61,9 +40,8 @@ std::vector<Configuration> listConfigurations()
                     changed["quirn"][option.first.Scalar()] = option.second;
                 options.reset(changed);
             }
-            found.push_back({page + ", above line " + std::to_string(number), options});
+            found.push_back({block.place, options});
         }
-    }
     return found;
 }
 

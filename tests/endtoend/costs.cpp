@@ -14,6 +14,8 @@ namespace {
 class CostsTest : public NodeTest
 {
 protected:
+    CostsTest() { settings = "{defaultForceNumStrands: 2}"; } // so that the options of strands matter
+
     struct Costs
     {
         double seconds;     // of processor time
@@ -140,7 +142,7 @@ TEST_F(CostsTest, StayWithEachOption)
         if (line.find("| query, request |") == line.npos)
             continue;
         const std::string name = line.substr(3, line.find('`', 3) - 3);
-        const Costs costs = measure(request + "&@forceNumStrands=2&@" + name + "=1" + end + "\r\n");
+        const Costs costs = measure(request + "&@" + name + "=1" + end + "\r\n");
         EXPECT_LT(costs.seconds, std::max(0.1, 10 * usual)) << name;
         EXPECT_LT(costs.log, 10000) << name;
         ++count;

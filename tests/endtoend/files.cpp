@@ -169,6 +169,23 @@ TEST_F(CharactersTest, AreServedWithoutTheirWriterAndCanBeTakenAway)
     }
 }
 
+/// As when its disk is not mounted.
+TEST_F(CharactersTest, TakeTheNodeOutOfServiceIfItStartsWithoutThem)
+{
+    const std::string data = directory + "/data", elsewhere = directory + "/elsewhere";
+    const auto isHealthy = [](const Reply &reply) { return reply.status == 200; };
+    TearDown();
+    std::filesystem::rename(data, elsewhere);
+    writeConfiguration(directory + "/node.yaml", port, "{leaveTime: 0}");
+    node = startProgram(directory, program, {"--config=node.yaml"}, "node.log");
+    EXPECT_TRUE(comesTo("", [](const Reply &reply) {
+        return reply.status == 503 && reply.body.starts_with("The published data is not on this machine: ");
+    })) << client().get("").body;
+    EXPECT_EQ(client().get("examples/hello/json?name=Ada").status, 200);
+    std::filesystem::rename(elsewhere, data);
+    EXPECT_TRUE(comesTo("", isHealthy)) << client().get("").body;
+}
+
 /// A package map has nothing to do with queries that have failed before and use nothing of it.
 TEST_F(CharactersTest, DoNotKeepAPackageMapFromBeingPublished)
 {

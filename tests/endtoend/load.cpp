@@ -6,6 +6,7 @@
 #include "tests/kit/soon.h"
 
 #include <algorithm>
+#include <arpa/inet.h>
 #include <atomic>
 #include <deque>
 #include <fcntl.h>
@@ -183,6 +184,44 @@ TEST_F(SmallNodeTest, ManyLongRequestsTakeNoMoreMemoryThanAllowed)
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they keep what was freed
     EXPECT_LT((most - before) / 1024, limitMB * 5 / 2 + 200) << numAnswered << " answered";
 #endif
+}
+
+/// Each request needs two thirds of the row memory.
+TEST_F(SmallNodeTest, AnswersAllWhoseRowsFitAlone)
+{
+    copyLibrary("heavy");
+    ASSERT_EQ(publish("heavy", "heavy"), 0);
+    const std::string rows = "20000", found = "\"rows\": " + rows, parameters = "{\"rows\": " + rows + "}";
+    auto askNative = [&] {
+        const Owned<ISocket> socket(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), 60000));
+        const std::string text = "<heavy><rows>" + rows + "</rows></heavy>";
+        const uint32_t length = htonl(uint32_t(text.size()));
+        socket->write(sizeof(length), &length);
+        socket->write(size32_t(text.size()), text.data());
+        std::string reply;
+        try {
+            for (char bytes[1024];;)
+                reply.append(bytes, socket->read(1, sizeof(bytes), bytes, 60000));
+        } catch (ISocketException *e) {
+            e->Release();
+        }
+        return reply;
+    };
+    std::vector<std::jthread> clients;
+    for (unsigned i = 0; i < 9; i++)
+        clients.emplace_back([&, i] {
+            HttpClient client(port);
+            for (int times = 0; times < 2; times++) {
+                const std::string array =
+                    "{\"heavyRequestArray\": {\"heavyRequest\": [" + parameters + "," + parameters + "]}}";
+                const std::string reply =
+                    i % 3 == 0   ? client.get("examples/heavy/json?rows=" + rows).body
+                    : i % 3 == 1 ? client.post("examples/heavy/json/result(Count)", "application/json", array).body
+                                 : askNative();
+                EXPECT_NE(reply.find(i % 3 == 2 ? "<rows>" + rows : found), reply.npos) << i << reply << tail();
+                EXPECT_EQ(reply.find("Exception"), reply.npos) << i << reply;
+            }
+        });
 }
 
 // ---- Without memory ----------------------------------------------------------------------------------------------

@@ -74,6 +74,7 @@ TEST_F(ManualTest, ExamplesAnswer)
          R"("Row": [{"item": "Tea"}])"},
         {"parameters", R"("word": "Hi", "people": [{"id": 5}, {"id": 6, "name": "Tim"}])",
          R"("Row": [{"text": "Hi .","price": 0},{"text": "Hi Tim.","price": 0}])"},
+        {"parameters", R"("word": "Hi", "people": [{"id": 6}])", R"("Row": [{"text": "Hi .","price": 0}])"},
         {"badges", R"("names": [{"text": "ada"}], "other": 1, "Names": [{"text": "tim"}])",
          "the list Names is given twice"},
         {"squares", R"("n": 12, "@timeLimt": 100)", "There is no option timeLimt; did you mean timeLimit?"},
@@ -94,9 +95,12 @@ TEST_F(ManualTest, ExamplesAnswer)
     }
     const std::pair<const char *, const char *> attributes[] = {
         {"<squares id='_0' version='1'><n>12</n></squares>", "<square>144</square>"},
+        {"<squares n='_0'><n>12</n></squares>", "<square>144</square>"}, // some SOAP toolkits number the elements
         {"<squares n='12'/>", "the parameter n has to be an element, not an attribute"}};
     for (const auto &[request, result] : attributes)
         EXPECT_THAT(client.post("examples", "text/xml", request).body, testing::HasSubstr(result));
+    EXPECT_THAT(client.post("examples", "application/json", R"({"squares": {"n": 12}, "@timeLimt": 100})").body,
+                testing::HasSubstr("did you mean timeLimit?"));
 
     std::string log, unread;
     for (int i = 0; i < 3000 && log.find("parameter unused") == log.npos; ++i) {

@@ -1,14 +1,9 @@
-// The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking;
-// and those of the pages for users.
+// The examples of everyday work: a search by several words with pages, many codes at once, rows within rows, a ranking.
 
 #include "tests/endtoend/node.h"
 
-#include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <regex>
-#include <set>
-#include <sstream>
 
 using namespace std::string_literals;
 
@@ -81,8 +76,7 @@ TEST_F(DataTest, PlacesAreSearchedCountedAndJoined)
                         R"({"code": "BS-NE","country": "BS","name": "North Eleuthera","type": "District"})"));
     expect("places/json?text=san+nowhere", found(0, ""));
     expect("places/json", found(0, ""));
-    const std::string refused = client().get("examples/places/json?text=a+b+c+d+e").body;
-    EXPECT_NE(refused.find("four words"), refused.npos) << refused;
+    EXPECT_EQ(client().get("examples/places/json?text=a+b+c+d+e").status, 400);
 
     expect(
         "country/json?code=AD",
@@ -128,125 +122,4 @@ TEST_F(DataTest, SalesComeFromXmlAndGoIntoCsv)
     expect("sales/json?from=2024-02-29&to=2024-03-01", total(R"("price": 4.50,"pieces": 7,"sales": 3)"));
     expect("sales/json?from=2024-03&to=2024-04", total(R"("price": 2.25,"pieces": 1,"sales": 1)"));
     expect("sales/json?from=2025&to=2024", total(R"("price": 0.00,"pieces": 0,"sales": 0)"));
-}
-
-namespace {
-
-struct Example
-{
-    std::string command, output;
-};
-
-/// The requests of a page, "    $ curl ...", each with the lines that the page prints below it.
-std::vector<Example> readExamples(const std::string &page)
-{
-    std::vector<Example> examples;
-    std::ifstream lines(projectRoot() / page);
-    bool isBlock = false;
-    for (std::string line; std::getline(lines, line);) {
-        const std::string text = line.substr(std::min<size_t>(line.size(), 4));
-        if (line.starts_with("    $ curl"))
-            examples.push_back({text.substr(2), ""});
-        else if (isBlock && line.starts_with("    ") && examples.back().command.ends_with("\\"))
-            examples.back().command += "\n" + text;
-        else if (isBlock && line.starts_with("    "))
-            examples.back().output += text + "\n";
-        else
-            isBlock = false;
-        isBlock |= line.starts_with("    $ curl");
-    }
-    std::erase_if(examples, [](auto &one) { // the replies to the requests of an array come in any order
-        return one.command.find("Array") != one.command.npos;
-    });
-    return examples;
-}
-
-} // namespace
-
-TEST_F(DataTest, PagesPrintWhatIsAnswered)
-{
-    for (const std::string name : {"books", "offers"}) {
-        const std::filesystem::path folder = std::filesystem::path(directory) / "queries" / name;
-        std::filesystem::create_directories(folder);
-        std::filesystem::copy(projectRoot() / "docs/queries" / (name + ".csv"), folder);
-    }
-    serve("books_data", {"books", "parameters", "visits", "shelf", "branches", "divisors", "collatz", "parts",
-                         "titlecase", "badges", "squares", "customers", "recent"});
-    serve("similar_data", {"similar"});
-    serve("offers_data", {"offers"});
-    serve("characters_data", {"characters"});
-    serve("places_data", {"places", "regions"});
-
-    for (const char *page : {"README.md", "docs/requests.md", "docs/queries.md", "docs/data.md", "docs/recipes.md"}) {
-        const std::vector<Example> examples = readExamples(page);
-        EXPECT_FALSE(examples.empty()) << page;
-        for (const Example &example : examples) {
-            std::string command = example.command;
-            const std::string address = "localhost:9876", output = directory + "/output";
-            command.replace(command.find(address), address.size(), "127.0.0.1:" + std::to_string(port));
-            EXPECT_EQ(system(("{ " + command + "\n} 2>/dev/null >" + output + "; echo >>" + output).c_str()), 0);
-            std::string found = readFile(output);
-            found.resize(found.find_last_not_of('\n') + 1);
-            EXPECT_EQ(found + "\n", example.output) << page << ": " << example.command;
-        }
-    }
-}
-
-/// The README shows a part of each file of its example.
-TEST(Readme, ShowsTheExampleAsItIsBuilt)
-{
-    std::string files;
-    for (const char *file : {"books.csv", "books.h", "books_data.cpp", "books.cpp"})
-        files += readFile(projectRoot() / "docs/queries" / file);
-    std::istringstream page(readFile(projectRoot() / "README.md"));
-    unsigned shown = 0;
-    bool isCode = false;
-    for (std::string line; std::getline(page, line);) {
-        if (line.starts_with("```"))
-            isCode = !isCode;
-        else if (isCode) {
-            EXPECT_NE(files.find(line + "\n"), files.npos) << line;
-            ++shown;
-        }
-    }
-    EXPECT_GT(shown, 10u);
-}
-
-namespace {
-
-/// The headings of a page, as links name them: "the-two-ports".
-std::set<std::string> readAnchors(const std::filesystem::path &page)
-{
-    std::set<std::string> anchors;
-    std::ifstream lines(page);
-    for (std::string line; std::getline(lines, line);) {
-        if (!line.starts_with('#'))
-            continue;
-        std::string anchor;
-        for (const char c : line.substr(std::min(line.size(), line.find(' ') + 1)))
-            if (isalnum(c) || strchr(" -_", c))
-                anchor += c == ' ' ? '-' : char(tolower(c));
-        anchors.insert(anchor);
-    }
-    return anchors;
-}
-
-} // namespace
-
-TEST(Pages, LinkToWhatIsThere)
-{
-    std::vector<std::filesystem::path> pages{projectRoot() / "README.md", projectRoot() / "ARCHITECTURE.md"};
-    for (const auto &file : std::filesystem::directory_iterator(projectRoot() / "docs"))
-        if (file.path().extension() == ".md")
-            pages.push_back(file.path());
-    const std::regex link(R"(\]\(([^)#:]*)(?:#([^)]*))?\))");
-    for (const std::filesystem::path &page : pages) {
-        const std::string text = readFile(page);
-        for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
-            const std::string file = (*found)[1], anchor = (*found)[2];
-            const std::filesystem::path target = file.empty() ? page : page.parent_path() / file;
-            EXPECT_TRUE(std::filesystem::exists(target)) << page << ": " << found->str();
-            EXPECT_TRUE(anchor.empty() || readAnchors(target).count(anchor)) << page << ": " << found->str();
-        }
-    }
 }

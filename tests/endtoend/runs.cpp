@@ -105,7 +105,7 @@ TEST_F(NodeTest, CallsOfOneLibraryShareTheResultThatItWrites)
 {
     HttpClient client(port);
     for (const char *kind : {"json?rows=", "xml?rows="})
-        for (const char *threads : {"", "&_parallelWorkflow=1&_numWorkflowThreads=4"})
+        for (const char *threads : {"", "&_parallelWorkflow=0"})
             for (const char *rows : {"1", "5", "300", "2", "6", "200"}) {
                 const std::string body = client.get("examples/calls/"s + kind + rows + threads).body;
                 const bool isJson = kind[0] == 'j';

@@ -151,17 +151,37 @@ TEST_F(ServingTest, CodeThatMisreadsItsRowsWritesNoData)
 {
     setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
     compileQueryLibrary(directory, "people_data", nullptr, R"(#include <querylib.h>
-static const RowFormat person("string name; string town"), other("string town; string name");
+static const RowFormat person("string name; string town"), longer("string name; string town; string land");
 struct IsElsewhere : CVundArgOf<IHVundFilterArg>
 {
     IsElsewhere() : CVundArgOf(person) {}
-    bool accepts(const void *row) override { return other.read(row).getText(0) != "Ulm"; }
+    bool accepts(const void *row) override { return longer.read(row).getText(2) != "Ulm"; }
 };
 QUIRN_QUERY { STEPS(CsvRead("people.csv", ",", 1, person), IsElsewhere, DiskWrite("people::all")); };)");
     std::ofstream(directory + "/people.csv") << "name,town\nAda,Ulm\n";
     const Outcome outcome = serve({directory + "/libpeople_data.so"});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_NE(outcome.says.find("The code of the helper reads a row of"), outcome.says.npos) << outcome.says;
+}
+
+TEST_F(ServingTest, ALibraryThatEndsItsProcessKeepsNoOtherBack)
+{
+    setenv("CPLUS_INCLUDE_PATH", (projectRoot() / "platform/loader").c_str(), true);
+    compileQueryLibrary(directory, "ending", nullptr, R"(#include <querylib.h>
+static const RowFormat word("string word");
+static const int ended = (abort(), 0);
+struct One : CVundArgOf<IHVundInlineTableArg>
+{
+    One() : CVundArgOf(word) {}
+    uint64_t getRowCount() override { return 1; }
+    size32_t buildRow(ARowBuilder &out, uint64_t) override { return word.write(out).put("here").finish(); }
+};
+QUIRN_QUERY { STEPS(One, QueryResult("Words")); };)");
+    const Outcome outcome = serve({directory + "/libending.so"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_NE(outcome.says.find("libending.so: the process that loads it ends or hangs"), outcome.says.npos)
+        << outcome.says;
+    EXPECT_NE(ask(port).find("\"edition\": 1}"), std::string::npos) << outcome.says;
 }
 
 TEST_F(ServingTest, NamesWhatCannotRun)
@@ -184,6 +204,10 @@ TEST_F(ServingTest, NamesWhatCannotRun)
     const Outcome outcome = serve({libraryPath("characters")});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_NE(outcome.says.find("characters::by_"), outcome.says.npos) << outcome.says;
+    const Outcome others = serve(); // are published without a word against it
+    EXPECT_EQ(others.status, 0);
+    EXPECT_NE(others.says.find("Note: still not served: characters: "), others.says.npos) << others.says;
+    EXPECT_EQ(others.says.find("--remove"), others.says.npos) << others.says;
 }
 
 TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
@@ -234,6 +258,83 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     EXPECT_EQ(down.status, 1);
     EXPECT_NE(down.says.find("systemctl start unit"), std::string::npos) << down.says;
     awaitOther("\"edition\": 3}");
+}
+
+/// Returns the block that comes first after these words on a page, without its indentation.
+static std::string readBlock(const char *page, const std::string &words)
+{
+    std::istringstream lines(readFile(projectRoot() / page));
+    std::string line, block;
+    while (std::getline(lines, line) && line.find(words) == line.npos) {
+    }
+    while (std::getline(lines, line) && (line.starts_with("    ") || block.empty()))
+        block += line.starts_with("    ") ? line.substr(4) + "\n" : "";
+    return block;
+}
+
+/// The data program refuses a file without prices. It is not the one to go back to.
+TEST_F(NodeTest, TheScriptForEveryNightKnowsWhatWasAccepted)
+{
+    const fs::path libraries = fs::path(directory) / "build/release/lib",
+                   files = fs::path(directory) / "queries/offers";
+    for (const fs::path &folder : {libraries, files, fs::path(directory) / "import", fs::path(directory) / "bin"})
+        fs::create_directories(folder);
+    for (const char *library : {"offers", "offers_data"})
+        fs::rename(copyLibrary(library), libraries / ("lib" + std::string(library) + ".so"));
+    const auto write = [](const fs::path &script, const std::string &text) {
+        std::ofstream(script) << text;
+        fs::permissions(script, fs::perms::owner_all);
+    };
+    const std::string program = "#!/bin/sh\nexec " + builtFile("bin/quirnserve") + " --config=node.yaml ";
+    write(directory + "/bin/quirnserve", program + "\"$@\"\n");
+    write(directory + "/run",
+          program + "--service=quirn build/release/lib/liboffers.so build/release/lib/liboffers_data.so\n");
+
+    std::string script = readBlock("docs/data.md", "### Every night"),
+                back = readBlock("docs/data.md", "**To get yesterday");
+    const std::string packaged = readBlock("docs/data.md", "**If you have installed the package**");
+    ASSERT_NE(packaged.find("quirnserve"), packaged.npos);
+    const auto replaceAll = [](std::string &text, const std::string &old, const std::string &by) {
+        for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+            text.replace(at, old.size(), by);
+    };
+    const auto execute = [&](const std::string &commands) {
+        std::string here = commands;
+        for (const char *folder : {"/srv/quirn", "/var/lib/quirn"})
+            replaceAll(here, folder, directory);
+        replaceAll(here, "/srv/import", directory + "/import");
+        write(directory + "/new-data", here);
+        return system(
+            ("PATH=" + directory + "/bin:$PATH " + directory + "/new-data >" + directory + "/said 2>&1").c_str());
+    };
+    const auto deliver = [](const fs::path &file, int cents) {
+        std::ofstream rows(file);
+        rows << (cents ? "id,category,title,cents\n" : "id,category,title\n");
+        for (int id = 0; id < 1100; ++id)
+            rows << id << ",tea,Assam" << (cents ? "," + std::to_string(cents) : "") << "\n";
+    };
+    const auto expect = [&](int cents) {
+        const std::string body = HttpClient(port).get("examples/offers/json?category=tea&limit=1").body;
+        EXPECT_NE(body.find("\"cents\": " + std::to_string(cents) + "}"), body.npos)
+            << body << readFile(directory + "/said");
+    };
+    deliver(files / "offers.csv", 100);
+    ASSERT_EQ(system(("cd " + directory + " && ./run >said 2>&1").c_str()), 0) << readFile(directory + "/said");
+    for (const int price : {499, 599}) {
+        const struct
+        {
+            int delivered, served;
+        } nights[] = {{price, price}, {0, price}, {4990, 4990}};
+        for (const auto &[delivered, served] : nights) {
+            deliver(directory + "/import/offers.csv", delivered);
+            EXPECT_EQ(execute(script) == 0, delivered != 0) << readFile(directory + "/said");
+            expect(served);
+        }
+        EXPECT_EQ(execute("#!/bin/sh -e\n" + back), 0) << readFile(directory + "/said");
+        expect(price);
+        const size_t first = script.find("cd "), next = script.find("files="); // from now on, with the package
+        script.replace(first, next - first, packaged);
+    }
 }
 
 /// The queries of a cluster are published by hand. A request for one that is not published would fail.

@@ -185,6 +185,9 @@ TEST_F(Cluster, CommandsReachOneServerOrAll)
         {"<control:aclupdate><Access allow='0'/></control:aclupdate>", "in an ACL element"},
         {"<control:aclupdate to='all'><ACL><Access allow='0'/></ACL></control:aclupdate>", "does not take @to"},
         {"<control:queryaclinfo port='1'/>", "does not take @port"},
+        {"<control:clearIndexCache clearAll='maybe'/>", "clearAll of control:clearIndexCache should be true or false"},
+        {"<control:systemMonitor interval='5s'/>", "should be a number, not '5s'"},
+        {"<control:perf time='-1'/>", "should be 0 or more, not '-1'"},
     };
     for (auto &[request, reason] : refused)
         EXPECT_THAT(ask(0, request), HasSubstr(reason));

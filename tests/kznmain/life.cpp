@@ -304,11 +304,34 @@ TEST_F(Life, HelpReadsNoConfiguration)
     EXPECT_EQ(said().find("Usage: quirn [options]\n\nOptions:\n  --[xml|csv|raw] "), 0u) << said();
 }
 
+TEST_F(Life, AccessListsWithoutEffectAreNamed)
+{
+    const auto port = [](const char *list) {
+        return "    - port: " + std::to_string(reservePort()) + "\n      aclName: " + list + "\n";
+    };
+    const auto list = [](const char *name, const char *rules) {
+        return std::string("    - name: ") + name + "\n      Access: [" + rules + "]\n";
+    };
+    writeConfig(farm("      aclName: good\n") + port("open") + port("loose") +
+                "    - public: false\n      aclName: staff\n" + "  ACL:\n" +
+                list("good", "{allow: false}, {base: office}") + list("office", "{ip: 10.1.2.3}") +
+                list("open", "{allow: false}, {allow: true}") + list("loose", "{ip: 10.1.2.3}") +
+                list("staff", "{allow: false}") + list("later", "{allow: false}") + "    - Access: [{allow: false}]\n");
+    start("quirn", {"--config=node.yaml"});
+    ASSERT_TRUE(soon([&] { return hasSaid("Waiting for queries"); })) << said();
+    for (const char *warning : {"\"open\" keeps nobody out, because its rule \"- allow: true\"",
+                                "\"loose\" keeps nobody out, because a client", "\"staff\" has no effect",
+                                "\"later\" has no effect", "An access list has no effect, because it has no name"})
+        EXPECT_TRUE(hasSaid(warning)) << warning << "\n" << said();
+    EXPECT_FALSE(hasSaid("\"good\"") || hasSaid("\"office\"")) << said();
+    kill(pid, SIGINT);
+    EXPECT_EQ(exitStatus(), 0);
+}
+
 TEST_F(Life, FailuresNameTheirCauseInOneLine)
 {
     Owned<IListenSocket> taken(createListenSocket(reservePort(), 1));
     std::string takenPort = std::to_string(taken->queryPort());
-    const std::string list = "  ACL:\n    - name: all\n      Access:\n";
     struct
     {
         std::string config, says;
@@ -328,13 +351,7 @@ TEST_F(Life, FailuresNameTheirCauseInOneLine)
         {farm("      aclNmae: friends\n"), "there is no option aclNmae; did you mean aclName?"},
         {farm("      aclName: friends\n  ACL:\n    - name: friends\n      Access:\n        - mask: 1.2.3.4\n"),
          "Error in access statement <Access mask=\"1.2.3.4\"/>: ip not specified"},
-        {farm("      aclName: all\n") + list + "        - ip: 10.1.2.3\n",
-         "\"all\" keeps nobody out, because a client"},
-        {farm("      aclName: all\n") + list + "        - allow: false\n        - allow: true\n",
-         "\"all\" keeps nobody"},
-        {farm() + list + "        - allow: false\n", "Write \"aclName: all\" below the port of the clients"},
-        {farm("    - public: false\n      aclName: all\n") + list + "        - allow: false\n", "\"all\" keeps nobody"},
-        {farm() + "  ACL:\n    - Access:\n        - allow: false\n", "an access list has no name"},
+        {farm("    - port: " + std::to_string(port) + "\n"), "two entries of QuirnFarmProcess have port"},
         {farm("      protocol: https\n"), "protocol should be native or ssl, not 'https'"},
         {farm("      tls: true\n"), "missing certificateFileName tag, and there is no secret certificates/public"},
         {"  localAgent: false\n  encryptInTransit: true\n", "system"},

@@ -20,17 +20,20 @@ TEST(Metrics, QueriesOfOneClass)
     }
     slaQueryStats.noteActive();
 
-    auto expectValues = [&](int64_t count, int64_t average) {
+    auto expectValues = [&](int64_t count, int64_t average, int64_t failed, int64_t least, int64_t most) {
         EXPECT_EQ(manager->getValue("slaQueryCount"), count);
         EXPECT_EQ(manager->getValue("slaQueryAverageTime"), average);
-        EXPECT_EQ(manager->getValue("slaQueryFailed"), 1);
+        EXPECT_EQ(manager->getValue("slaQueryFailed"), failed);
         EXPECT_EQ(manager->getValue("slaQueryActive"), 1);
-        EXPECT_EQ(manager->getValue("slaQueryMinTime"), 10);
-        EXPECT_EQ(manager->getValue("slaQueryMaxTime"), 31);
+        EXPECT_EQ(manager->getValue("slaQueryMinTime"), least);
+        EXPECT_EQ(manager->getValue("slaQueryMaxTime"), most);
     };
-    expectValues(3, 20);
+    expectValues(3, 20, 1, 10, 31);
     manager->resetMetrics();
-    expectValues(0, 0);
+    expectValues(0, 0, 0, 0, 0);
+    slaQueryStats.noteQuery(true, 7);
+    slaQueryStats.noteActive();
+    expectValues(1, 7, 1, 7, 7);
 }
 
 TEST(Metrics, ReportHoldsEveryMetricOnce)

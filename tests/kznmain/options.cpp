@@ -87,6 +87,7 @@ TEST_F(Options, ValuesReachTheirSettings)
         {"restarts='0'", [] { return lazyOpen.get(); }, false},
         {"lazyOpen='false' restarts='2'", [] { return lazyOpen.get(); }, false},
         {"lazyOpen='true'", [] { return lazyOpen.get(); }, true},
+        {"agentThreads='1000000'", [] { return numAgentThreads.get(); }, 5000},
         {"parallelQueryLoadThreads='0'", [] { return parallelQueryLoadThreads.get(); }, 1},
         {"initIbytiDelay='70'", [] { return IBYTIbufferLifetime.get(); }, 70},
         {"multicastTTL='300'", [] { return uint64_t(multicastTTL); }, 255},
@@ -155,8 +156,7 @@ TEST_F(Options, BadValuesStopStartUpAndAreNamed)
          "1401: Invalid settings - defaultLowPriorityTimeLimit should be 0 or more, not -5"},
         {"defaultMemoryLimit='-5'", "", "1401: Invalid settings - defaultMemoryLimit should be 0 or more, not -5"},
         {"port='70000'", "", "1401: Invalid settings - port should be between 0 and 65535, not 70000"},
-        {"agentThreads='1000000'", "",
-         "1401: Invalid settings - agentThreads should be between 1 and 5000, not 1000000"},
+        {"agentThreads='0'", "", "1401: Invalid settings - agentThreads should be 1 or more, not 0"},
     };
     for (const Case &c : cases) {
         configure(c.attributes, c.children);
@@ -368,6 +368,7 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
         {"  localAgent: true\n  encryptInTransit:true\n",
          "line 3, column 3: write \"encryptInTransit: true\", with a space"},
         {"  localAgent: true\nencryptInTransit: true\n", "line 3, column 1: encryptInTransit is ignored here"},
+        {"  localAgent: true\nqiurn:\n  traceLevel: 1\n", "there is no section qiurn"},
         {"  localAgent: true\nencryptInTransit:true\n", "write \"encryptInTransit: true\", below quirn:"},
         {"  QuirnFarmProcess:\n    - aclName:\n", "line 3, column 7: aclName has no value"},
         {"  tokenHosts:\n", "tokenHosts has no value"},
@@ -386,8 +387,7 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
         {"  traceLevel:\n    all: 1\n", "traceLevel has to be a value"},
         {"  querySets:\n    - name: a\n", "an entry of querySets has to be a text"},
         {"  useHardLink: maybe\n", "line 2, column 3: useHardLink should be true or false, not 'maybe'"},
-        {"  QuirnFarmProcess:\n    - numThreads: -5\n",
-         "line 3, column 7: numThreads should be between 0 and 5000, not '-5'"},
+        {"  QuirnFarmProcess:\n    - numThreads: -5\n", "line 3, column 7: numThreads should be 0 or more, not '-5'"},
         {"  traceLimit: -1\n", "line 2, column 3: traceLimit should be 0 or more, not '-1'"},
         {"  coresPerQuery: 3000000000\n", "coresPerQuery should be between -2147483648 and 2147483647"},
         {"  PreferredCluster:\n    - priority: high\n", "priority should be a whole number, not 'high'"},
@@ -407,19 +407,23 @@ TEST_F(Options, WhatWasNotUnderstoodIsRefused)
     };
     for (const auto &[argument, message] : arguments)
         EXPECT_THAT(findSlip("quirn:\n", argument), testing::HasSubstr(message));
-    setenv("QUIRN_SLIP_traceLevl", "1", 1);
-    EXPECT_THAT(findSlip("quirn:\n"), testing::HasSubstr("the environment: there is no option traceLevl"));
-    unsetenv("QUIRN_SLIP_traceLevl");
+    setenv("QUIRN_SLIP_dataPort", "x", 1);
+    EXPECT_THAT(findSlip("quirn:\n"), testing::HasSubstr("the environment: dataPort should be a whole number"));
+    unsetenv("QUIRN_SLIP_dataPort");
 
-    setenv("QUIRN_SLIP_SERVICE_PORT", "1", 1); // may be for another program
+    setenv("QUIRN_SLIP_PORTS", "1 2", 1); // these may be for other programs
+    setenv("QUIRN_SLIP_STORAGE", "/srv", 1);
+    setenv("QUIRN_SLIP_SERVICE_PORT", "1", 1);
     setenv("QUIRN_SLIP_DATA_PORT", "tcp://10.0.0.1:80", 1);
     EXPECT_EQ(findSlip("quirn:\n  expert:\n    # all lines of the section are comments\n  preload: [a, b]\n"
                        "  trusted: 1\n  traceSpans: yes\n  slaveThreads: 4\n  traceHttp: true\n  ACL: []\n"
-                       "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n",
+                       "  QuirnFarmProcess: {port: 5, trusted_peers: [a, b]}\n  storage: {Plane: [{name: a}]}\n"
+                       "x-others: {port: 5}\n",
                        "value"),
               "3014: Configuration error in the built-in defaults: line 5, column 3: there is no option trusted");
-    unsetenv("QUIRN_SLIP_SERVICE_PORT");
-    unsetenv("QUIRN_SLIP_DATA_PORT");
+    for (const char *name :
+         {"QUIRN_SLIP_PORTS", "QUIRN_SLIP_STORAGE", "QUIRN_SLIP_SERVICE_PORT", "QUIRN_SLIP_DATA_PORT"})
+        unsetenv(name);
 }
 
 /// Steps of a path to an attribute, joined as one of the forms has it.

@@ -533,6 +533,7 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
     }
     sleepMs(200);
     EXPECT_LE(requestMemory.queryUsed(), limit / 2);
+    EXPECT_GT(DiskText::queryUsed(), 100 * 60000 - limit / 2);
     EXPECT_TRUE(ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(500000, 'x') + "\"}}"))
                     .starts_with("HTTP/1.1 200 "));
     for (const Owned<ISocket> &client : slow) {
@@ -604,6 +605,11 @@ TEST_F(ListenerTest, TooManyClientsAreToldSo)
     EXPECT_EQ(ask(block("<foo/>")), special("E" + error(1419, "Too many active queries")) + end);
     EXPECT_EQ(ask("GET /any/foo HTTP/1.1\r\nHost: h\r\n\r\n"),
               "HTTP/1.0 503 Server Too Busy\r\n\r\nServer too busy, please try again later");
+    EXPECT_TRUE(soon([&] { return sink->failed == 2; }));
+    const std::string log = sink->takeLines(), line = "Too many active queries";
+    const size_t first = log.find(line);
+    EXPECT_NE(first, log.npos) << log;
+    EXPECT_EQ(log.find(line, first + 1), log.npos) << log; // it stands for both
     sink->mayGoOn.signal();
     EXPECT_EQ(hearAll(*busy), block(result) + end);
     EXPECT_EQ(ask(block("<foo><x>1</x></foo>")), block(result) + end);
@@ -735,9 +741,15 @@ TEST_F(ListenerTest, ClientsThatAreAskedKeepNoWorkerFromOthers)
 
     clients.front() = ask();
     hear(*clients.front(), question.size());
+    const std::string rows = special("D" + std::string(8, 0) + "rows\0"s + std::string(400000, 'r'));
+    const size_t half = rows.size() / 2;
+    say(*clients.back(), rows.substr(0, half));
+    sleepMs(50); // until it has arrived
     EXPECT_EQ(hearAll(*ask()), special("E" + error(1419, "Too many requests wait for their clients")) + end);
-    for (size_t i = 1; i < numThreads; ++i)
+    for (size_t i = 1; i < numThreads - 1; ++i)
         EXPECT_EQ(hearAll(*clients[i]), ""); // silent for more than a second
+    say(*clients.back(), rows.substr(half));
+    EXPECT_EQ(hearAll(*clients.back()), block(result) + end);
     EXPECT_EQ(hear(*ask(), question.size()), question);
 }
 
@@ -792,6 +804,24 @@ TEST_F(ListenerTest, RepliesAreTheSameWhileMemoryIsShort)
             EXPECT_TRUE(reply == expected || isRefused) << index << request << reply.size() << reply.substr(0, 500);
         });
     }
+}
+
+/// The system takes the end of a reply long before a slow client has read it.
+TEST_F(ListenerTest, KeptConnectionsStayWhileTheLastReplyIsRead)
+{
+    constexpr unsigned keepAliveMs = 200, pieceLength = 0x4000;
+    serve({{"@maxHttpConnectionRequests", "10"}, {"@maxHttpKeepAliveWait", std::to_string(keepAliveMs)}});
+    const auto request = [](const char *connection) {
+        return post("/any", "text/xml", "<foo><rows>40000</rows><x>1</x></foo>", "Connection: "s + connection + "\r\n");
+    };
+    const size_t length =
+        ask(request("close")).size() + strlen("Date: Fri, 01 Jan 2027 00:00:00 GMT\r\nkeep-alive") - strlen("close");
+    const Owned<ISocket> client(connect());
+    say(*client, request("keep-alive"));
+    for (size_t read = 0; read < length; sleepMs(20))
+        read += hear(*client, std::min<size_t>(pieceLength, length - read)).size();
+    say(*client, request("close"));
+    EXPECT_FALSE(hearAll(*client).empty());
 }
 
 TEST_F(ListenerTest, KeptConnectionsGiveWayToNewClients)

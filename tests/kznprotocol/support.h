@@ -261,6 +261,9 @@ protected:
         unloadZorvProtocolPlugin();
         giveDisk(0);
         // All requests and replies have given back what they held.
+        if (sink) {
+            EXPECT_EQ(sink->getLentPlaces(), 0u);
+        }
         EXPECT_EQ(requestMemory.queryUsed(), 0u);
         EXPECT_EQ(replyMemory.queryUsed(), 0u);
         EXPECT_EQ(DiskText::queryUsed(), 0u);

@@ -68,7 +68,7 @@ TEST(LibraryCheck, TellsWhatDoesNotFit)
             library.helper(5, one.second);
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      LibraryCheck(*loadAlone(*dll));
+                      checkCode(*loadAlone(*dll));
                   }),
                   one.error);
     }
@@ -256,7 +256,7 @@ TEST(LibraryCheck, TellsConditionsOnFieldsThatDoNotExist)
         trouble = kind;
         EXPECT_EQ(errorOf([&] {
                       Owned<IQueryDll> dll(library.load());
-                      LibraryCheck(*loadAlone(*dll));
+                      checkCode(*loadAlone(*dll));
                   }),
                   error);
     }

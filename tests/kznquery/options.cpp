@@ -1,9 +1,10 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kznplan/queryoptions.h"
-#include "platform/threads/cpu.h"
 #include "platform/workunit/workunit.h"
 #include "tests/kit/errors.h"
 #include "tests/kit/library.h"
+
+#include <tuple>
 
 namespace {
 
@@ -36,8 +37,7 @@ protected:
     static QueryOptions ofRun(const QueryOptions &query, const char *request)
     {
         QueryOptions options(query);
-        AskedThreads askedThreads;
-        options.setFromContext(parseTree(request).get(), askedThreads);
+        options.setFromContext(parseTree(request).get());
         return options;
     }
 
@@ -100,25 +100,23 @@ TEST_F(Options, RequestsOnlyLowerThePriority)
     }
 }
 
-TEST_F(Options, RequestsShareTheThreadsThatTheyAskFor)
+TEST_F(Options, RequestsGetNoMoreThreadsThanTheAuthorAllows)
 {
-    const unsigned cores = getAffinityCpus();
-    if (cores < 2)
-        GTEST_SKIP() << "needs two cores";
-    const Owned<IPropertyTree> request = parseTree("<q forceNumStrands='256'/>");
-    AskedThreads first, third;
-    auto getStrands = [&](AskedThreads &askedThreads) {
-        QueryOptions options;
-        options.setFromContext(request.get(), askedThreads);
-        return options.forceNumStrands;
+    auto threadsOf = [](const QueryOptions &options) {
+        return std::tuple(options.forceNumStrands, options.parallelWorkflow, options.numWorkflowThreads,
+                          !options.executeDependenciesSequentially, !options.startInputsSequentially);
     };
-    {
-        AskedThreads second;
-        EXPECT_EQ(getStrands(first), cores);
-        EXPECT_EQ(getStrands(second), cores);
-        EXPECT_EQ(getStrands(third), defaultForceNumStrands);
-    }
-    EXPECT_EQ(getStrands(third), cores);
+    const char *const most = "<q forceNumStrands='9' parallelWorkflow='1' numWorkflowThreads='9' "
+                             "executeDependenciesSequentially='0' startInputsSequentially='0'/>",
+                      *const least = "<q forceNumStrands='1' parallelWorkflow='0' numWorkflowThreads='1' "
+                                     "executeDependenciesSequentially='1' startInputsSequentially='1'/>";
+    const QueryOptions few = ofQuery("<Option name='executeDependenciesSequentially' value='1'/>"
+                                     "<Option name='startInputsSequentially' value='1'/>"),
+                       many = ofQuery("<Option name='forceNumStrands' value='4'/><Option name='parallelWorkflow' "
+                                      "value='1'/><Option name='numWorkflowThreads' value='4'/>");
+    EXPECT_EQ(threadsOf(ofRun(few, most)), threadsOf(few));
+    EXPECT_EQ(threadsOf(ofRun(many, most)), threadsOf(many));
+    EXPECT_EQ(threadsOf(ofRun(many, least)), std::tuple(1u, false, 1u, false, false));
 }
 
 TEST_F(Options, EachPlaceSetsWhatItMay)
@@ -145,7 +143,7 @@ TEST_F(Options, EachPlaceSetsWhatItMay)
     EXPECT_EQ(run.sinkMode, query.sinkMode);
     EXPECT_TRUE(run.statsToWorkunit);
     EXPECT_EQ(run.traceLimit, 4u);
-    EXPECT_EQ(run.numWorkflowThreads, std::max(getAffinityCpus(), 3u));
+    EXPECT_EQ(run.numWorkflowThreads, 3u);
     EXPECT_FALSE(run.stripWhitespaceFromStoredDataset);
 
     unsigned usualBlock = defaultStrandBlockSize;
@@ -186,7 +184,8 @@ TEST_F(Options, SlipsOfQueriesAreFound)
         const std::string options = std::string("<Option ") + option + "/>",
                           xml = "<WorkUnit id='test'><Options>" + options + "</Options></WorkUnit>";
         Owned<IWorkUnit> workunit(createLocalWorkUnit(xml.c_str()));
-        EXPECT_EQ(findWrongOption(*workunit), mistake);
+        std::string name;
+        EXPECT_EQ(findWrongOption(*workunit, name), mistake);
         if (strstr(option, "timeLimit")) {
             EXPECT_EQ(ofQuery(options).timeLimit, 1000u) << "a query that was published earlier keeps the node's limit";
         }

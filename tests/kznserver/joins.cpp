@@ -290,7 +290,7 @@ TEST(Join, WithManyRowsOfAKeyDoesWhatANestedLoopDoes)
         join.useFewTable = random.below(4) == 0;
         const Neighbours around{random.below(2) != 0, random.oneOf({"none", "none", "firstn", "topn"}),
                                 1 + random.below(40)};
-        numKeys = random.oneOf({2u, 5u});
+        numKeys = random.oneOf({2u, 5u, 300u});
         const Groups left{rows(70), around.readAll() ? rows(10) : Rows()};
         const Rows right = rows(random.oneOf({20u, 1200u, 1200u}));
         const std::string expected = around.readFrom(joinNested(join, left, right));

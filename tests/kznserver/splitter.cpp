@@ -3,6 +3,7 @@
 #include "kzn/kznserver/simpleactivities.h"
 #include "platform/runtime/activities/framework.h"
 #include "platform/runtime/activities/project.h"
+#include "platform/streams/rowbatch.h"
 #include "tests/kznserver/loopgraphs.h"
 
 #include <random>
@@ -73,6 +74,31 @@ TEST(Splitter, TellsAFailureToEveryOutput)
     for (SinkMode mode : modes)
         EXPECT_EQ(runSplit("1; 2; 3", {9, 9, 9}, mode, true), "ERROR 9: broken");
     EXPECT_EQ(runSplit("1; 2; 3", {3, 2}, SinkMode::Parallel, true), "1; 2; 3 / 1; 2"); // nobody gets there
+}
+
+// It takes several rows of such an input together
+TEST(Splitter, GivesTheRowsBeforeAFailureIfItsInputReturnsSingleRows)
+{
+    constexpr unsigned numRows = 100;
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
+                    "<Activity id='3' kind='split' in='2'/><Activity id='4' kind='pull' in='3'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/>");
+    graph.rows(1, idLayout, "1").helper(3, [] { return new Split(1); });
+    graph.activity(2, through([](Through &self, IEngineRowStream &) {
+                       if (self.returned == numRows)
+                           throwError(9, "broken");
+                       return self.makeId(++self.returned);
+                   }));
+    unsigned read = 0;
+    graph.activity(4, through([&](Through &, IEngineRowStream &input) -> const void * {
+                       read = 0;
+                       BatchReader rows(input);
+                       while (const quirnmem::OwnedRow row{rows.nextRow(allRows)})
+                           EXPECT_EQ(idOf(row.get()), ++read);
+                       return nullptr;
+                   }));
+    EXPECT_EQ(graph.run(), "ERROR 9: broken");
+    EXPECT_EQ(read, numRows);
 }
 
 TEST(Splitter, KeepsNoRowsForOutputsWithoutAReader)

@@ -6,8 +6,11 @@
 #include "tests/kit/errors.h"
 #include "tests/kit/graph.h"
 #include "tests/kit/library.h"
+#include "tests/kit/page.h"
 
+#include <filesystem>
 #include <regex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -87,6 +90,86 @@ struct Collect : CVundArgOf<IHVundProjectArg>, Reads
     Owned<IVundChildGraph> children;
 };
 
+/// Asks itself until the stack is full.
+struct Endless : Page
+{
+    Endless() : Page(person, 10) {}
+    uint64_t getLimit() override { return std::min<uint64_t>(getLimit(), 100); }
+};
+
+/// Divides by a parameter, if it has rows to do so.
+struct Share : CTakesValues<IHVundProjectArg>
+{
+    Share() : CTakesValues(kid) { fromRequest("parts", parts); }
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        if (!parts)
+            __builtin_trap(); // sanitizers would notice a division
+        return kid.write(out).put(kid.read(row).getInt(0) / parts).put("").finish();
+    }
+    int64_t parts = 0;
+};
+
+struct Shortened : CVundArgOf<IHVundProjectArg>
+{
+    Shortened() : CVundArgOf(person) {}
+    size32_t transform(ARowBuilder &out, const void *row) override
+    {
+        return person.write(out).put(person.read(row).getText(1)).finish();
+    }
+};
+
+struct Early : CTakesValues<IHVundFilterArg>
+{
+    Early() : CTakesValues(kid)
+    {
+        fromRequest("dozens", dozens);
+        least = dozens * 12;
+    }
+    bool accepts(const void *row) override { return kid.read(row).getInt(0) >= least; }
+    int64_t dozens = 0, least = 0;
+};
+
+struct ByChoice : CTakesValues<IHVundSortArg>
+{
+    explicit ByChoice(const RowFormat &other) : CTakesValues(kid), byOther(other, "buyer") { fromRequest("by", by); }
+    ICompare *queryRowCompare() override { return (by == "other" ? byOther : byId).queryRowCompare(); }
+    std::string by;
+    Sort byOther, byId{kid, "id"};
+};
+
+/// Needs a text that has the form of a date, and then reads its row as another one.
+struct Month : CVundArgOf<IHVundFilterArg>
+{
+    Month() : CVundArgOf(person) {}
+    bool accepts(const void *row) override
+    {
+        return person.read(row).getText(0).substr(5, 2) == "01" && kid.read(row).getInt(0);
+    }
+};
+
+/// Writes the row for its next call first.
+struct Carry : CVundArgOf<IHVundProcessArg>, Reads
+{
+    Carry() : CVundArgOf(kid), Reads(person) {}
+    IOutputMetaData *queryRightMeta() override { return turned; }
+    size32_t transform(ARowBuilder &out, ARowBuilder &next, const void *row, const void *right, unsigned) override
+    {
+        const int64_t sum = turned.read(right).getInt(1) + 1;
+        turned.write(next).put("").put(sum).finish();
+        return kid.write(out).put(sum).put(person.read(row).getText(0)).finish();
+    }
+};
+
+/// Chooses a field by its row.
+struct ByRow : Lookup
+{
+    void choose(Conditions &conditions, const void *row) override
+    {
+        conditions.equals(std::string(person.read(row).getText(0)).c_str(), "Ada");
+    }
+};
+
 /// Returns the mistake that quirncheck and ./run tell, or else their notes.
 std::string check(const std::string &query, const Helpers &helpers)
 {
@@ -113,18 +196,11 @@ QUIRN_QUERY
 
 TEST(Slips, AreToldWithTheirLine)
 {
-    const struct
-    {
-        const char *message;
-        unsigned line; // counted from that of the query
-    } cases[] = {{"There is no option timeLimt; did you mean timeLimit?", 2},
-                 {"The option timeLimt should be a number", 2},
-                 {"Activity 3: another result has the name Orders", 3},
-                 {"Edge 2_0 from 2 to 3: other rows", 3},
-                 {"Internal error: id = 3 : setInput() parameter out of bounds", 3}};
-    for (const auto &[message, line] : cases)
-        EXPECT_EQ(findLine("/proc/self/exe", message), " (line " + std::to_string(lineOfQuery + line) + ")") << message;
-    EXPECT_EQ(findLine("/proc/self/exe", "Out of memory"), "");
+    const auto inQuery = [](unsigned line) { return " (line " + std::to_string(lineOfQuery + line) + ")"; };
+    EXPECT_EQ(findLineOfOption("/proc/self/exe", "timeLimt"), inQuery(2));
+    EXPECT_EQ(findLineOfStep("/proc/self/exe", 3), inQuery(3));
+    EXPECT_EQ(findLineOfStep("/proc/self/exe", 30), "");
+    EXPECT_EQ(findLineOfStep("/nowhere", 3), "");
 
     const unsigned line = __LINE__ + 1;
     const std::string mistake = errorOf([] { RowFormat format("strng name"); });
@@ -223,7 +299,7 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "\"string name; string town\" has no field for the rows of the child query"},
         {inGraph(nested, "firstn"),
          with(people(MAKES(FirstRows(person, 3)), MAKES(QueryResult(person, 0, "People"))), children),
-         "Activity 3 has a child query, but does not run it"},
+         "Activity 3: It has a child query, but does not run it"},
         {inGraph(nested, "project"), with(rows(MAKES(WithChildren(person, 20, family)), families), children),
          "Activity 3(project) has rows of \"string name;"},
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), turnedChildren),
@@ -231,11 +307,27 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(nested, "project"), with(people(MAKES(WithChildren(person, 20, family)), families), renamedChildren),
          "has rows of \"unsigned4 id; string buyer\", but gets \"unsigned4 id; string who\" from 22"},
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), children), ""},
-#ifndef __SANITIZE_ADDRESS__ // which has to open files itself
         {inGraph(nested, "project"), with(people(MAKES(Collect(family)), families), turnedChildren),
          "The code of the helper reads a row of \"string buyer; unsigned4 id\" as one of \"unsigned4 id; string "
          "buyer\""},
-#endif
+        {inGraph(chain, "firstn"), people(MAKES(Endless), MAKES(QueryResult(person, 0, "People"))),
+         "Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
+        {inGraph(chain, "project"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Share)}, {4, kids}},
+         "The code of the helper fails when it is tried: Illegal instruction"},
+        {inGraph(chain, "project"), people(MAKES(Shortened), MAKES(QueryResult(person, 0, "People"))),
+         "The code of the helper writes no value for the last field, town"},
+        {inGraph(chain, "filter"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Early)}, {4, kids}},
+         "The constructor of the helper calculates with a parameter"},
+        {inGraph(chain, "sort"), {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(ByChoice(kid))}, {4, kids}}, ""},
+        {inGraph(chain, "sort"),
+         {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(ByChoice(turned))}, {4, kids}},
+         "has an order for rows of \"string buyer; unsigned4 id\""},
+        {inGraph(chain, "filter"), people(MAKES(Month), MAKES(QueryResult(person, 0, "People"))),
+         "The code of the helper reads a row of \"string name; string town\" as one of"},
+        {inGraph(chain, "process"), people(MAKES(Carry), kids), ""},
+        {inGraph(chain, "keyedjoin"), people(MAKES(ByRow), kids), ""},
         {inGraph("<Activity id='2' kind='workunitread'/><Activity id='4' kind='csvwrite' in='2'/>", ""),
          {{2, MAKES(RequestRows(person, "people"))}, {4, MAKES(CsvWrite("a.csv", ",", "Name,Ort", person))}},
          ""},
@@ -269,7 +361,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
     };
     for (const auto &one : cases) {
         const std::string said = check(one.query, one.helpers);
-        EXPECT_TRUE(*one.words ? said.find(one.words) != said.npos : said.empty()) << one.words << "\n" << said;
+        EXPECT_TRUE(*one.words ? said.find(one.words) != said.npos : said.empty()) << one.query << "\n"
+                                                                                   << one.words << "\n"
+                                                                                   << said;
     }
 }
 
@@ -310,6 +404,61 @@ TEST(Slips, OfOwnCodeAreToldWhenItRuns)
         graph.rows(1, "unsigned4 id; string buyer; decimal9_2 price", "1,Ada,4.99; 2,Tim,4.99");
         const std::string result = graph.helper(2, [&] { return new Own(one.write); }).run();
         EXPECT_NE(result.find(one.result), result.npos) << one.result << "\n" << result;
+    }
+}
+
+/// Code that gets rows is tried before it is published, so the table of operations has to be complete.
+TEST(Slips, AreLookedForInAllOperationsWithRows)
+{
+    // They get the texts of a file, or write a row of unknown size.
+    const std::set<std::string> others{"IHVundCsvReadArg::transform", "IHVundCsvFetchArg::transform",
+                                       "IHVundXmlFetchArg::transform", "IHVundXmlParseArg::transform",
+                                       "IHVundIndexReadArg::mapOutputToInput"};
+    const std::filesystem::path runtime = projectRoot() / "platform/runtime";
+    const std::string table = readFile(runtime / "operations.h");
+    unsigned numFound = 0;
+    for (const auto &file : std::filesystem::directory_iterator(runtime / "activities")) {
+        const std::string code = std::regex_replace(readFile(file.path()), std::regex("//.*"), "");
+        const std::regex part(R"(struct (\w+)[^;{]*\{|virtual [^(){;]*\b(\w+)\(([^)]*)\))");
+        std::string owner;
+        for (std::sregex_iterator at(code.begin(), code.end(), part), end; at != end; ++at) {
+            if ((*at)[1].matched) {
+                owner = (*at)[1];
+                continue;
+            }
+            const std::string name = owner + "::" + (*at)[2].str();
+            if (!owner.starts_with("IHVund") || owner.ends_with("Callback") || others.count(name) ||
+                !std::regex_search((*at)[3].str(), std::regex(R"(const (void|byte) \*|ARowBuilder)")))
+                continue;
+            ++numFound;
+            EXPECT_NE(table.find("&" + name), table.npos) << name << " is missing in platform/runtime/operations.h";
+        }
+    }
+    EXPECT_GT(numFound, 80u);
+}
+
+/// What the C++ library says of a mistake reaches the client, with the step.
+TEST(Slips, OfCppAreToldWithTheirStep)
+{
+    struct Fails : CVundArgOf<IHVundInlineTableArg>
+    {
+        explicit Fails(bool atStart) : CVundArgOf(person), atStart(atStart) {}
+        void onStart(const byte *, MemoryBuffer *) override
+        {
+            if (atStart)
+                throw std::runtime_error("No file in onStart");
+        }
+        uint64_t getRowCount() override { return 1; }
+        size32_t buildRow(ARowBuilder &, uint64_t) override { throw std::runtime_error("No file in buildRow"); }
+        const bool atStart;
+    };
+    for (const bool atStart : {false, true}) {
+        TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='3' kind='workunitwrite' in='1'/>");
+        const std::string result = graph.helper(1, [&] { return new Fails(atStart); }).run();
+        EXPECT_NE(
+            result.find(atStart ? "No file in onStart (in inlinetable 1)" : "No file in buildRow (in inlinetable 1)"),
+            result.npos)
+            << result;
     }
 }
 

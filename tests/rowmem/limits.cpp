@@ -7,7 +7,9 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 using namespace quirnmem;
@@ -232,6 +234,52 @@ TEST_F(ProcessMemory, AShortRunWaitsForALongOneToEnd)
     end.join();
 }
 
+/// Each of them fits alone, and most pairs do not fit together.
+TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
+{
+    struct Request : ITimeLimiter
+    {
+        void checkAbort() override
+        {
+            if (run && run->mustGiveWay())
+                throwError(7, "gave way");
+        }
+        unsigned checkInterval() const override { return 1; }
+        uint64_t cameAt() const override { return place; }
+        bool mayStartOver() const override { return place != 3; }
+        void noteWaiting(bool isWaiting) override { waits += isWaiting ? 1 : -1; }
+
+        const uint64_t place;
+        IRowManager *run = nullptr;
+        int waits = 0;
+        explicit Request(uint64_t place) : place(place) {}
+    };
+    limit(64 * MiB);
+    TestLogger logger;
+    std::vector<std::thread> requests;
+    std::atomic<unsigned> timesGivenWay{0};
+    for (unsigned i = 1; i <= 12; i++)
+        requests.emplace_back([&, i] {
+            const unsigned numRows = i % 3 ? 7000 + 300 * i : 100;
+            for (int times = 0, code = 7; times < 20 && (!code || code == 7); times += !code) {
+                Request request(i);
+                RunMemory run = createRowManager(0, &request, logger);
+                request.run = run.get();
+                RowArray rows;
+                code = codeOf([&] {
+                    while (rows.length() < numRows)
+                        rows.append(run->allocate(5000, 1));
+                });
+                EXPECT_TRUE(!code || code == 7) << code;
+                EXPECT_EQ(request.waits, 0);
+                timesGivenWay += code == 7;
+            }
+        });
+    for (std::thread &thread : requests)
+        thread.join();
+    EXPECT_GT(timesGivenWay, 0u);
+}
+
 TEST_F(ProcessMemory, AListCanHaveAllOfIt)
 {
     limit(64 * MiB);
@@ -292,7 +340,9 @@ TEST_F(ProcessMemory, IsOnlyFullIfItIsUsed)
             const bool grows = held != rows.end() && held->size > longest && held->size < size;
             const int code = codeOf([&] {
                 if (grows) {
+                    const uint64_t begun = heap::pagesBegun, had = HeapletBase::capacity(held->row);
                     held->row = static_cast<char *>(growLong(held->row, size));
+                    EXPECT_EQ(heap::pagesBegun - begun, (HeapletBase::capacity(held->row) - had) / heap::pageSize);
                     EXPECT_TRUE(held->isSame());
                     *held = Held(held->row, size, char(i));
                 } else {
@@ -344,6 +394,20 @@ TEST_F(ProcessMemory, ServesRowsWhateverTheSystemRefuses)
     EXPECT_EQ(codeOf([&] { releaseRow(manager->allocate(100, 1)); }), 0);
     EXPECT_EQ(lockQuirnMem(false), 0);
     EXPECT_FALSE(getQuirnMemLocked());
+}
+
+TEST_F(ProcessMemory, IsLockedIfTheLimitAllowsForItsSize)
+{
+    rlimit before;
+    getrlimit(RLIMIT_MEMLOCK, &before);
+    const rlimit small{4 * MiB, before.rlim_max};
+    setrlimit(RLIMIT_MEMLOCK, &small);
+    const uid_t user = geteuid();
+    EXPECT_EQ(seteuid(user ? user : 65534), 0); // no limit stops root
+    setTotalMemoryLimit(false, false, false, true, 4 * MiB, 0, nullptr);
+    EXPECT_TRUE(getQuirnMemLocked());
+    EXPECT_EQ(seteuid(user), 0);
+    setrlimit(RLIMIT_MEMLOCK, &before);
 }
 
 /// The threads that receive them cannot ask the relievers, and most rows of a sort may be in such blocks.

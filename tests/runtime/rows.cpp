@@ -45,6 +45,19 @@ TEST_F(RowTest, ValuesConvertToTheFieldsType)
               "true|-7|0|12|-300|18446744073709551615|100|-0.01|100.0|1|2|6162");
 }
 
+TEST_F(RowTest, TextsAreReadAsWholeNumbers)
+{
+    Owned<IOutputMetaData> meta(createRecordMeta("string n"));
+    const std::pair<const char *, int64_t> cases[] = {
+        {"1E+05", 100000}, {"0.5e1", 5}, {"-25e-1", -2}, {"1e99", INT64_MAX}, {" 9007199254740993", 9007199254740993},
+        {"12.9", 12},      {"", 0},      {"12 each", 12}};
+    for (auto &[text, whole] : cases) {
+        const OwnedRow row = make(
+            meta.get(), [&, value = text](RtlRowWriter &out) { return out.put(std::string_view(value)).finish(); });
+        EXPECT_EQ(RtlDynRow(*meta->queryTypeInfo(), row.get()).getInt(0), whole) << text;
+    }
+}
+
 /// They have quick ways of their own. Texts and decimals go the long way.
 TEST_F(RowTest, WholeNumbersGoInAndOutAsTheirTextsDo)
 {

@@ -285,9 +285,14 @@ TEST_F(Tls, NewConnectionsGetTheRenewedCertificate)
 
 TEST_F(Tls, IssuersComeFromTheSecretStore)
 {
-    fs::create_directories(file("secrets/certificates/local"));
-    for (auto [from, to] : {std::pair{"server", "tls.crt"}, {"server.key", "tls.key"}, {"ca", "ca.crt"}}) {
-        std::string target = file("secrets/certificates/local/") + to;
+    for (const char *issuer : {"local", "bare"})
+        fs::create_directories(file("secrets/certificates/") + issuer);
+    for (auto [from, to] : {std::pair{"server", "local/tls.crt"},
+                            {"server.key", "local/tls.key"},
+                            {"ca", "local/ca.crt"},
+                            {"server", "bare/tls.crt"},
+                            {"server.key", "bare/tls.key"}}) {
+        std::string target = file("secrets/certificates/") + to;
         fs::copy_file(file(from), target);
         fs::permissions(target, fs::perms::owner_read);
     }
@@ -305,6 +310,12 @@ TEST_F(Tls, IssuersComeFromTheSecretStore)
     EXPECT_EQ(mutual.serverResult, 0);
     Owned<ITlsContext> outsider(createTlsClientContext(config(nullptr, "ca").get()));
     EXPECT_LT(Pair(*serverSide, *outsider, nullptr).serverResult, 0);
+
+    for (const bool checksNobody : {true, false}) { // without authorities, it could only let in everybody
+        Owned<ISyncedPropertyTree> bare(getIssuerTlsSyncedConfig("bare", nullptr, checksNobody));
+        EXPECT_EQ(codeOf([&] { Owned<ITlsContext>(createTlsServerContext(bare.get())); }),
+                  checksNobody ? 0 : errorTlsConfig);
+    }
     unsetenv("QUIRN_SECRETS");
 }
 

@@ -1,10 +1,13 @@
 // The store between processes, some of which are killed.
+#include "platform/store/publishingturn.h"
 #include "platform/store/sqlitedb.h"
 #include "platform/store/update.h"
 #include "platform/threads/semaphore.h"
 #include "support.h"
 #include "tests/kit/soon.h"
 
+#include <deque>
+#include <fstream>
 #include <sys/resource.h>
 
 namespace {
@@ -161,6 +164,57 @@ TEST_F(StoreProcesses, WhoLooksAroundKeepsHisPlace)
     first.join();
     second.join();
     EXPECT_EQ(order, "first second ");
+}
+
+TEST_F(StoreProcesses, PublishOneAfterAnother)
+{
+    std::deque<OtherProcess> others;
+    const auto output = [this](int i) { return directory + "/output" + std::to_string(i); };
+    for (int i = 0; i < 3; ++i)
+        others.emplace_back([&, i](OtherProcess &parent) {
+            parent.hear();
+            freopen(output(i).c_str(), "w", stderr);
+            setbuf(stderr, nullptr);
+            const PublishingTurn turn;
+            parent.tell();
+            parent.hear();
+        });
+    OtherProcess helper([](OtherProcess &parent) {
+        for (; parent.hear(); parent.tell()) {
+            const Owned<IRemoteConnection> present = connectTo("Publishing", StoreModeNone);
+            if (present) // otherwise the first one has ended
+                setenv("QUIRN_PUBLISHES_FOR", present->queryTree()->queryText("@session"), true);
+            const std::string error = errorOf([] { PublishingTurn(); });
+            EXPECT_EQ(error.find("has ended") != error.npos, !present) << error;
+            if (error.empty() == !present)
+                return;
+        }
+    });
+    const auto waitsFor = [&](int waiting, int holder) {
+        const std::string sign =
+            "(process " + std::to_string(others[size_t(holder)].queryId()) + "), which is publishing";
+        return soon([&] {
+            std::ifstream said(output(waiting));
+            return std::string(std::istreambuf_iterator<char>(said), {}).find(sign) != std::string::npos;
+        });
+    };
+    others[0].tell();
+    ASSERT_EQ(others[0].hear(), '.');
+    others[1].tell();
+    EXPECT_TRUE(waitsFor(1, 0));
+    others[2].tell();
+    EXPECT_TRUE(waitsFor(2, 0));
+    helper.tell();
+    EXPECT_EQ(helper.hear(), '.') << "publishes for the first one";
+    others[0].kill();
+    EXPECT_EQ(others[1].hear(), '.');
+    EXPECT_TRUE(waitsFor(2, 1));
+    others[1].tell();
+    EXPECT_EQ(others[2].hear(), '.');
+    others[2].tell();
+    EXPECT_EQ(others[2].join(), 0);
+    helper.tell();
+    EXPECT_EQ(helper.hear(), '.') << "knows that the first one has ended";
 }
 
 /// Three processes do `work` to its end, while a fourth, which does it again and again, is killed.

@@ -103,6 +103,7 @@ public:
         char word = 0;
         return read((inChild ? toChild : toParent)[0], &word, 1) == 1 ? word : 0;
     }
+    int queryId() const { return pid; }
     void kill()
     {
         ::kill(pid, SIGKILL);

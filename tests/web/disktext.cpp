@@ -1,9 +1,12 @@
 #include "platform/web/disktext.h"
+#include "platform/web/replypart.h"
 #include "tests/kit/directory.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
+#include <string>
+#include <vector>
 
 namespace {
 
@@ -51,16 +54,44 @@ TEST_F(DiskTexts, StayAsTheyWereWhenOthersEnd)
         const std::string piece(1 + random() % 10000, char('a' + random() % 26));
         ASSERT_TRUE(text->append(piece.size(), piece.data()));
         if (random() % 3 == 0) {
-            text->takeLast(piece.size(), found);
+            EXPECT_TRUE(text->takeLast(piece.size(), found));
             EXPECT_TRUE(piece == found.text());
         } else {
             expected += piece;
         }
         const size_t from = random() % (expected.size() + 1), length = random() % (expected.size() - from + 1);
         found.clear();
-        text->read(from, length, found);
+        EXPECT_TRUE(text->read(from, length, found));
         EXPECT_TRUE(expected.substr(from, length) == found.text());
     }
+}
+
+/// So short requests never wait for the disk. If too many runs are there, the others keep their replies in memory.
+TEST_F(DiskTexts, RunsLeaveTheirPlacesBeforeTheyWriteReplies)
+{
+    constexpr uint64_t memory = 1000000;
+    DiskText::setSpace(directory.path.c_str(), memory);
+    replyMemory.set(memory);
+    MemoryRoom others(replyMemory);
+    EXPECT_TRUE(others.reserve(memory / 10 * 6, memory));
+    unsigned numLent = 0;
+    {
+        RunPlace places[2];
+        std::vector<ReplyPart> replies[2];
+        for (unsigned run = 0; run < 2; ++run) {
+            places[run].setLender([&](bool isLent) { return isLent ? numLent < 1 && ++numLent : numLent--; });
+            while (replies[run].size() < 2) {
+                const std::string text(100000, 'x');
+                replies[run].emplace_back(StringBuffer(text.size(), text.data()), run + 1);
+                EXPECT_TRUE(ReplyPart::findRoom(replies[run], places[run]));
+            }
+        }
+        EXPECT_EQ(numLent, 1u);
+        EXPECT_TRUE(replies[0].back().isOnDisk());
+        EXPECT_FALSE(replies[1].back().isOnDisk());
+    }
+    EXPECT_EQ(numLent, 0u);
+    replyMemory.set(1 << 30);
 }
 
 TEST(DiskText, ItsFolderIsMadeAgain)

@@ -525,7 +525,7 @@ TEST_F(HttpTest, RepliesHaveALimit)
                  {1, 2000000, 700000, MSGAUD_operator}};
     for (auto &c : cases) {
         server->queryReply().reset();
-        server->queryReply().begin(http, 0);
+        server->queryReply().begin(http, 0, server->queryPlace());
         mode("foo");
         MemoryRoom others(replyMemory);
         others.set(c.ofOthers);
@@ -544,7 +544,10 @@ TEST_F(HttpTest, RepliesHaveALimit)
                           throw;
                       }
                   }),
-                  "3212: The reply is too large, or other replies take too much memory");
+                  c.audience == MSGAUD_user
+                      ? "3212: The reply is too large for totalMemoryLimit: ask for less at a time"
+                      : "3212: Replies that were not read yet take all of totalMemoryLimit, and "
+                        "the disk takes no more: try again later");
     }
     Owned<IException> error(makeError(3212, "too large"));
     server->sendHttpException(http, error.get(), "foo", "500 Internal Server Error");

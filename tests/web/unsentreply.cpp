@@ -3,6 +3,7 @@
 #include "platform/io/socket.h"
 
 #include <gtest/gtest.h>
+#include <string>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -46,6 +47,32 @@ TEST(UnsentReplies, StayWithClientsThatReadSlowly)
         UnsentReply::lookAtClients(600'000'000);
     }
     EXPECT_NO_THROW(reply.send(0)); // it throws if the reply was dropped
+}
+
+/// While there is room, they stay with everybody.
+TEST(UnsentReplies, GiveWayToOthersIfTheyAreHardlyRead)
+{
+    const FullSocket read, hardlyRead;
+    const std::string text(100000, 'x');
+    UnsentReply replies[]{UnsentReply(*read.socket), UnsentReply(*hardlyRead.socket)};
+    for (UnsentReply &reply : replies) {
+        std::vector<ReplyPart> parts;
+        parts.emplace_back(StringBuffer(text.size(), text.data()), 0);
+        reply.add(std::move(parts));
+    }
+    char piece[10000];
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_GT(recv(read.client, piece, sizeof(piece), 0), 0);
+        EXPECT_GT(recv(hardlyRead.client, piece, 10, 0), 0);
+        sleepMs(101);
+        UnsentReply::lookAtClients(1'000'000'000);
+        for (UnsentReply &reply : replies)
+            EXPECT_NO_THROW(reply.send(0));
+    }
+    constexpr uint64_t other = 1;
+    endIdleReplies(other);
+    EXPECT_NO_THROW(replies[0].send(0));
+    EXPECT_ANY_THROW(replies[1].send(0));
 }
 
 } // namespace

@@ -59,7 +59,8 @@ private:
     void loadRight()
     {
         if (!std::exchange(isLoaded, true))
-            readDegrouped(*inputStream1, [this](const void *row) { right.append(row); });
+            readDegrouped(
+                *inputStream1, [this](const void *row) { right.append(row); }, [](RowBatch &) {});
     }
     const void *nextRightOnly()
     {

@@ -28,7 +28,7 @@ public:
                 break;
             }
             ++processed;
-            unsigned action = helper.getRowAction(row.get());
+            unsigned action = wrapped([&] { return helper.getRowAction(row.get()); });
             done = action == keepAndEnd;
             if (done || action == keep)
                 return row.detach();
@@ -75,7 +75,6 @@ public:
             if (std::exchange(anyThisGroup, false))
                 return nullptr;
             gatherGroup();
-            done = !gathered.length();
         }
         return nullptr;
     }
@@ -111,17 +110,16 @@ private:
         for (Set &set : sets)
             set.count = 0;
         gathered.clear();
-        while (quirnmem::OwnedRow row{inputStream->nextRow()}) {
-            if (Set *set = setOf(row.get()))
+        done = !inputStream->nextGroup(gathered);
+        for (const void *row : gathered)
+            if (Set *set = setOf(row))
                 ++set->count;
-            gathered.append(row.detach());
-        }
         for (Set &set : sets)
             calculateSelection(set);
     }
     Set *setOf(const void *row) // null if the row is in no set
     {
-        unsigned category = helper.getCategory(row);
+        unsigned category = wrapped([&] { return helper.getCategory(row); });
         REQUIRE_AS(category <= sets.size(), "category <= numSets");
         return category ? &sets[category - 1] : nullptr;
     }

@@ -62,7 +62,7 @@ private:
     /// Counts matching rows, so call it only once for each row.
     bool keeps(const void *last, const void *next)
     {
-        if (!last || !next || !helper.matches(last, next)) {
+        if (!last || !next || !wrapped([&] { return helper.matches(last, next); })) {
             numKept = 0;
             return true;
         }
@@ -97,7 +97,7 @@ public:
             kept.take(inputStream->nextRow());
         for (;;) {
             quirnmem::OwnedRow next(inputStream->nextRow());
-            if (!kept || !next || !helper.matches(kept.get(), next.get())) {
+            if (!kept || !next || !wrapped([&] { return helper.matches(kept.get(), next.get()); })) {
                 quirnmem::OwnedRow row(std::exchange(kept, std::move(next)));
                 processed += bool(row);
                 return row.detach();
@@ -149,9 +149,7 @@ public:
             return row;
         if (eof || std::exchange(anyThisGroup, false))
             return nullptr;
-        while (const void *row = inputStream->nextRow())
-            group.append(row);
-        eof = !group.length();
+        eof = !inputStream->nextGroup(group);
         dedupGroup();
         return nextSurvivor();
     }
@@ -200,7 +198,7 @@ private:
             checkAbort();
             for (const void **right = first; *left && right != last; ++right) {
                 checkStep();
-                if (right != left && *right && helper.matches(*left, *right))
+                if (right != left && *right && wrapped([&] { return helper.matches(*left, *right); }))
                     quirnmem::releaseRow(std::exchange(*(keepLeft ? right : left), nullptr));
             }
         }

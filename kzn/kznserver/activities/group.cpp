@@ -29,7 +29,7 @@ public:
             next.take(inputStream->nextRow());
         eof = !next;
         REQUIRE_AS(eof || prev, "prev");
-        endPending = !eof && !helper.sameGroup(prev.get(), next.get());
+        endPending = !eof && !wrapped([&] { return helper.sameGroup(prev.get(), next.get()); });
         processed += bool(prev);
         if (eof || endPending)
             noteEndOfGroup();
@@ -55,7 +55,7 @@ protected:
         const void *last = next.get();
         unsigned number = 0;
         const auto look = [&](const void *row) {
-            if (last && !helper.sameGroup(last, row)) {
+            if (last && !wrapped([&] { return helper.sameGroup(last, row); })) {
                 noteEndOfGroup();
                 batch.groupEnds.push_back(number);
             }

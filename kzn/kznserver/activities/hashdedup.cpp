@@ -1,6 +1,6 @@
 #include "kzn/kznserver/activities.h"
 #include "kzn/kznserver/activities/rowtable.h"
-#include "kzn/kznserver/activity.h"
+#include "kzn/kznserver/batches.h"
 #include "platform/runtime/activities/relational.h"
 
 // HASH DEDUP: returns one row for each key in every group. The input needs no order.
@@ -90,14 +90,14 @@ private:
 };
 
 /// Reads the whole group, and keeps the best row for each key.
-class CQuirnServerHashDedupBestActivity : public HashDedupBase
+class CQuirnServerHashDedupBestActivity : public ReturnsBatches<HashDedupBase>
 {
 public:
-    using HashDedupBase::HashDedupBase;
+    using ReturnsBatches::ReturnsBatches;
 
-    const void *nextRow() override
+protected:
+    const void *makeNext() override
     {
-        ActivityTimer timer(activityStats, timeActivities);
         if (eof)
             return nullptr;
         if (!std::exchange(hashTableFilled, true)) {
@@ -110,8 +110,6 @@ public:
         hashTableFilled = false;
         return nullptr;
     }
-
-protected:
     void begin() override
     {
         HashDedupBase::begin();

@@ -26,7 +26,7 @@ public:
     void start() override
     {
         StrandProcessor::start();
-        maxRows = helper.getRowCount();
+        maxRows = wrapped([&] { return helper.getRowCount(); });
         numStrands = parent.numStrands();
         if (numStrands == 1) {
             curRow = 0;
@@ -41,7 +41,7 @@ protected:
         for (;;) {
             while (curRow < sectionMaxRows) {
                 RtlDynamicRowBuilder builder(rowAllocator.get());
-                if (size32_t size = helper.buildRow(builder, curRow++)) {
+                if (size32_t size = wrapped([&] { return helper.buildRow(builder, curRow++); })) {
                     ++processed;
                     return builder.finish(size);
                 }

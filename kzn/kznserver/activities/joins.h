@@ -53,17 +53,18 @@ inline JoinForm getJoinForm(VundActivityKind kind)
 /// Returns the limit of a helper, for which 0 means that there is no limit.
 inline unsigned limitOrNone(unsigned limit) { return limit ? limit : UINT32_MAX; }
 
-/// Passes all rows of a stream to `take`, and ignores its groups.
-template <class F> void readDegrouped(IEngineRowStream &input, F take)
+/// Passes all rows of a stream to `take`, and ignores its groups. `prepare` gets each batch before.
+template <class Take, class Prepare> void readDegrouped(IEngineRowStream &input, Take take, Prepare prepare)
 {
-    BatchReader rows(input);
-    for (;;) {
-        const void *row = rows.nextRow(allRows);
-        if (!row)
-            row = rows.nextRow(allRows);
-        if (!row)
+    RowBatch batch;
+    for (bool groupEnded = false;;) {
+        batch.fill(input, {.most = allRows});
+        prepare(batch);
+        groupEnded &= !batch.countRows();
+        while (batch.countRows())
+            take(batch.take());
+        if (batch.hasEnd() && std::exchange(groupEnded, true))
             return;
-        take(row);
     }
 }
 

@@ -13,57 +13,80 @@ namespace {
 class LookupCandidates
 {
 public:
-    void start(IHVundHashJoinArg &helper, IEngineRowAllocator &allocator)
+    /// `onlyFirst`: of the right rows with the same key, only the first one counts.
+    void start(IHVundHashJoinArg &helper, IEngineRowAllocator &allocator, bool onlyFirst)
     {
+        isUnique = onlyFirst;
         rows.countFor(allocator);
+        numbers.countFor(allocator);
         leftHash = helper.queryLeftHash();
         rightHash = helper.queryRightHash();
         leftRightCompare = helper.queryLeftRightCompare();
         rightCompare = helper.queryRightCompare();
     }
-    void clear() { rows.clear(); }
-    /// Adds a right row. `onlyFirst`: unless there is one with its key.
-    void add(quirnmem::OwnedRow row, bool onlyFirst)
+    void clear()
+    {
+        rows.clear();
+        numbers.clear();
+    }
+
+    void loadForRights(RowBatch &rights) const
+    {
+        if (isUnique)
+            rows.loadFor(rights, *rightHash);
+    }
+    void add(quirnmem::OwnedRow row)
     {
         const unsigned hash = rightHash->hash(row.get());
         const auto matches = [&](size_t place) { return rightCompare->docompare(rows[place], row.get()) == 0; };
-        if (!onlyFirst || rows.find(hash, matches) == RowTable::none)
+        if (!isUnique || rows.find(hash, matches) == RowTable::none)
             rows.add(hash, std::move(row));
     }
 
     void loadFor(RowBatch &lefts) const { rows.loadFor(lefts, *leftHash); }
-    void find(const void *newLeft)
+    void find(const void *left)
     {
-        left = newLeft;
-        search = rows.begin(leftHash->hash(left));
+        const auto matches = [&](size_t place) { return leftRightCompare->docompare(left, rows[place]) == 0; };
+        next = rows.find(leftHash->hash(left), matches);
+        number = next == RowTable::none ? 0 : isUnique ? 1 : countFrom(next, matches);
     }
-    /// Returns whether there are more than that many candidates.
-    bool areMoreThan(size_t number)
-    {
-        const RowTable::Search first = search;
-        while (number && nextCandidate())
-            --number;
-        const bool areMore = nextCandidate();
-        search = first;
-        return areMore;
-    }
-    void drop() { search = {}; }
+    bool areMoreThan(size_t limit) const { return number > limit; }
+    void drop() { number = 0; }
 
     const void *nextCandidate()
     {
         checkStep();
-        const size_t place =
-            rows.findNext(search, [&](size_t at) { return leftRightCompare->docompare(left, rows[at]) == 0; });
-        return place == RowTable::none ? nullptr : rows[place];
+        if (!number)
+            return nullptr;
+        const void *row = rows[next];
+        if (--number)
+            next = rows.nextInChain(next);
+        return row;
     }
     void noteMatch() {}
 
 private:
+    /// Compares the rows with this key only once. Keys without a second row need no number.
+    template <class Matches> uint32_t countFrom(size_t first, Matches matches)
+    {
+        if (!numbers.empty() && numbers[first])
+            return numbers[first];
+        const uint32_t found = rows.gather(first, matches);
+        if (found > 1 && numbers.empty())
+            numbers.resize(rows.size());
+        if (!numbers.empty())
+            numbers[first] = found;
+        return found;
+    }
+
     const IHash *leftHash = nullptr, *rightHash = nullptr;
     const ICompare *leftRightCompare = nullptr, *rightCompare = nullptr;
+    bool isUnique = false;
     RowTable rows;
-    const void *left = nullptr; // borrowed
-    RowTable::Search search{};
+    CountedList<uint32_t> numbers; // for the first row of each key: how many there are; 0 if they were not counted yet
+    // The next candidate, and how many there are from there on.
+    size_t next = 0;
+    uint32_t number = 0;
 };
 
 class CQuirnServerLookupJoinActivity : public LimitedJoinActivity<ReturnsBatches<JoinInputs>, IHVundHashJoinArg>
@@ -116,7 +139,7 @@ protected:
         leftRows.start();
         LimitedJoinActivity::doStart(parentExtractSize, parentExtract, paused);
         startLimitedJoin(input->queryOutputMeta(), input1->queryOutputMeta());
-        candidates.start(helper, *rowAllocator);
+        candidates.start(helper, *rowAllocator, !(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip)));
         isLoaded = false;
         if (!(joinFlags & JFmanylookup))
             keepLimit = 1;
@@ -150,8 +173,9 @@ private:
     }
     void loadRight()
     {
-        const bool onlyFirst = !(joinFlags & (JFmatchrequired | JFmanylookup | JFtransformMaySkip));
-        readDegrouped(*inputStream1, [&](const void *row) { candidates.add(quirnmem::OwnedRow(row), onlyFirst); });
+        readDegrouped(
+            *inputStream1, [this](const void *row) { candidates.add(quirnmem::OwnedRow(row)); },
+            [this](RowBatch &rights) { candidates.loadForRights(rights); });
         isLoaded = true;
     }
 

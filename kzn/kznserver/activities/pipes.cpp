@@ -9,6 +9,7 @@
 #include "platform/core/caught.h"
 #include "platform/runtime/activities/call.h"
 #include "platform/runtime/serialize.h"
+#include "platform/runtime/steperror.h"
 #include "platform/threads/childprocess.h"
 #include "platform/threads/semaphore.h"
 #include "platform/workunit/workunit.h"
@@ -391,8 +392,10 @@ template <class Helper> void checkPipeFormat(const IQuirnServerActivityFactory &
     const unsigned flags = helper.getPipeFlags();
     const bool lacksCsv = (flags & VPFwritecsvtopipe) && !helper.queryCsvOutput();
     if (lacksCsv || ((flags & VPFwritexmltopipe) && !helper.queryXmlOutput()))
-        throwErrorf(errorEdge, "Activity %u sends %s to a program, but its helper has no %s", factory.queryId(),
-                    lacksCsv ? "CSV" : "XML", lacksCsv ? "queryCsvOutput" : "queryXmlOutput");
+        throwForStep(factory.queryId(),
+                     makeErrorf(errorEdge, "Activity %u sends %s to a program, but its helper has no %s",
+                                factory.queryId(), lacksCsv ? "CSV" : "XML",
+                                lacksCsv ? "queryCsvOutput" : "queryXmlOutput"));
 }
 
 class CQuirnServerPipeThroughActivityFactory : public SimpleServerFactory<CQuirnServerPipeThroughActivity>

@@ -158,7 +158,7 @@ private:
     unsigned numOutputs = 0;                // number of outputs that have a consumer
     const unsigned numOriginalOutputs;
 
-    Mutex bufferLock; // guards starts, stops, positions and the buffer
+    BriefMutex bufferLock; // guards starts, stops, positions and the buffer
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::unique_ptr<SpillFile> file GUARDED_BY(bufferLock); // null until memory gets short
@@ -168,10 +168,11 @@ private:
     AllReaders allReaders{*this};
     BriefMutex readersLock; // locked after all other locks
 
-    // Empty, unless it holds a failure. Guarded by inputLock, but not needed at a start or reset, when nobody reads.
-    RowBatch ofInput;
+    // These are guarded by inputLock, but it is not needed at a start or reset, when nobody reads.
+    RowBatch ofInput;          // empty, unless it holds a failure
+    unsigned roomInBuffer = 0; // how many items `buffer` can surely take without more memory
 
-    Mutex inputLock; // locked before bufferLock; held while the input is read
+    BriefMutex inputLock; // locked before bufferLock; held while the input is read
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
@@ -230,20 +231,25 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
 
 void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
 {
-    if (isWantedByOthers(output)) {
+    if (isWantedByOthers(output) && roomInBuffer < most) { // make it before there are rows that could get lost
         LockScope block(bufferLock);
-        buffer.ensure(buffer.length() + most); // do it before there are rows that could get lost
+        buffer.ensure(buffer.length() + blockLength);
+        roomInBuffer = blockLength;
     }
     const uint64_t cyclesBefore = activityStats.totalCycles;
     takeInput(output.taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
     LockScope block(bufferLock);
-    if (isWantedByOthers(output))
+    if (isWantedByOthers(output)) {
         for (const void *row : output.taken) {
             quirnmem::linkRow(row);
             buffer.append(row);
         }
-    output.position = headIdx += output.taken.length();
+        roomInBuffer -= unsigned(output.taken.length());
+    }
+    const uint64_t head = headIdx.load(std::memory_order_relaxed) + output.taken.length();
+    output.position.store(head, std::memory_order_release);
+    headIdx.store(head, std::memory_order_release);
     if (ctx->queryOptions().allSortsMaySpill && ctx->queryRowManager().isMemoryShort() && isWorthWriting())
         writeBuffer();
 }
@@ -278,17 +284,26 @@ void CQuirnServerThroughSpillActivity::writeBuffer()
     }
 }
 
-/// Reads items from the input. If it fails, each output gets the failure after the rows that came before it.
+/// Reads items from the input. If it fails, each output gets the failure after the rows that came before it. Some
+/// inputs return single rows. Several of them are taken together, because the locks take longer than a row.
 void CQuirnServerThroughSpillActivity::takeInput(quirnmem::RowArray &taken, unsigned most)
 {
     ActivityTimer timer(activityStats, timeActivities);
     RunScope scope(&allReaders);
-    try {
-        ofInput.fill(*inputStream, {.most = most});
-    } catch (...) {
-        throw takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered");
+    for (bool goesOn = true; goesOn; --most) {
+        try {
+            taken.ensure(taken.length() + most); // do it before there are rows that could get lost
+            ofInput.fill(*inputStream, {.most = most});
+        } catch (...) {
+            Owned<IException> failure(takeCaught(
+                errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
+            if (taken.length())
+                return; // the next call gets the failure again
+            throw failure.detach();
+        }
+        goesOn = most > 1 && ofInput.countRows() == 1 && !ofInput.hasEnd() && !ofInput.isFull();
+        ofInput.moveAll(taken);
     }
-    ofInput.takeAll(taken);
 }
 
 void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
@@ -394,6 +409,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     if (state != STATEstarting) // otherwise, outputs that have stopped already are counted
         initOutputs();
     headIdx = tailIdx = 0;
+    roomInBuffer = 0;
     ofInput.clear();
     RunScope scope(&allReaders);
     try {

@@ -97,7 +97,7 @@ private:
             return {.most = 1};
         if (kept < limit)
             return {.most = unsigned(std::min(limit - sorted.length(), atOnce)), .expected = allRows};
-        return {.most = atOnce, .expected = allRows, .order = compare, .last = sorted.item(limit - 1)};
+        return {.most = atOnce, .expected = allRows, .order = compare, .bound = sorted.item(limit - 1)};
     }
     /// Inserts a row. When a row has been pushed out, `sorted` has an empty place after the rows.
     void insert(quirnmem::OwnedRow &row)

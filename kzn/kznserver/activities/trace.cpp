@@ -43,7 +43,7 @@ protected:
     {
         quirnmem::OwnedRow row(taken);
         if (row) {
-            if (keepLimit && helper.accepts(row.get()))
+            if (keepLimit && wrapped([&] { return helper.accepts(row.get()); }))
                 traceAccepted(row.get());
             ++processed;
         }

@@ -1,0 +1,2 @@
+// A child query for each row.
+#include "../../docs/queries/divisors.cpp"

@@ -1,0 +1,546 @@
+#include "kzn/kznquery/codecheck.h"
+#include "kzn/kznplan/formats.h"
+#include "kzn/kznplan/queryfactory.h"
+#include "kzn/kznplan/serverfactory.h"
+#include "platform/core/caught.h"
+#include "platform/formats/csv.h"
+#include "platform/loader/dllserver.h"
+#include "platform/loader/steplines.h"
+#include "platform/runtime/activities.h"
+#include "platform/runtime/contextbases.h"
+#include "platform/runtime/firstrow.h"
+#include "platform/runtime/operations.h"
+#include "platform/runtime/rawrows.h"
+#include "platform/runtime/textwriters.h"
+
+#include <csignal>
+#include <cstddef>
+#include <cstring>
+#include <ctime>
+#include <fstream>
+#include <initializer_list>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <string>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
+#include <sys/wait.h>
+#include <tuple>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+/// What one try has shown of a step.
+struct StepMistake
+{
+    size_t step;
+    // How many tries have to show it so that it is told, and so that it counts as known.
+    byte toTell, toKnow;
+    char text[1500];
+};
+constexpr byte once = 1, twice = 2, always = 3, never = 4;
+
+/// One step of a loaded query.
+struct LoadedStep
+{
+    std::string findLine() const
+    {
+        return findLineOfStep(activity.queryQueryFactory().queryDll()->queryPath(), activity.queryId());
+    }
+    const ActivityArray &graph;
+    const IQuirnServerActivityFactory &activity;
+    bool isInChildQuery;
+};
+
+/// The request and the rows that the code gets in one try.
+class MadeUpValues : public CRefusingCodeContext
+{
+public:
+    struct Texts
+    {
+        const char *parameter, *text, *number; // of the request, and of rows
+    };
+    struct Given // what the code has got until now
+    {
+        bool parameters, rows;
+    };
+
+    MadeUpValues(const LoadedStep &step, const Texts &texts, Given &given) : step(step), texts(texts), given(given) {}
+
+    const byte *makeRow(IOutputMetaData *format)
+    {
+        given.rows = true;
+        return rtlTryRow(format, texts.text, texts.number);
+    }
+    void getResultString(unsigned &length, char *&text, const char *, unsigned) override
+    {
+        given.parameters = true;
+        length = unsigned(strlen(texts.parameter));
+        text = rtlCopyText(texts.parameter);
+    }
+    bool getResultBool(const char *, unsigned) override
+    {
+        given.parameters = true;
+        return *texts.parameter;
+    }
+    IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
+    {
+        asksForQuery = true;
+        unsigned id = 0;
+        for (unsigned i = 0; const ActivityArray *child = step.activity.queryChildQuery(i, id); ++i)
+            if (id == wanted)
+                return new EmptyGraph(*this, *child);
+        throwErrorf(RtlErrBadLayout, "The helper asks for child query %lld, which is not its own", (long long)wanted);
+    }
+
+    const LoadedStep &step;
+    bool asksForQuery = false;
+
+private:
+    /// Its results have no rows, but the address of a row that is tried. So they are known where the helper puts them.
+    struct EmptyGraph : CInterfaceOf<IVundChildGraph>, CInterfaceOf<IOxtGraphResults>
+    {
+        EmptyGraph(MadeUpValues &values, const ActivityArray &graph) : values(values), graph(graph) {}
+        IOxtGraphResults *evaluate(unsigned, const byte *) override { return linked<IOxtGraphResults>(this); }
+        void getLinkedResult(unsigned &count, const byte **&rows, unsigned id) override
+        {
+            count = 0;
+            rows = nullptr;
+            for (unsigned i = 0; i < graph.ordinality(); ++i) {
+                const Owned<IHVundArg> helper(&graph.serverItem(i).getHelper());
+                auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get());
+                if (result && result->querySequence() == id)
+                    rows = (const byte **)values.makeRow(result->queryOutputMeta());
+            }
+        }
+        void getDictionaryResult(unsigned &, const byte **&, unsigned) override { throwUnexpectedCall("dictionary"); }
+        const void *getLinkedRowResult(unsigned) override { throwUnexpectedCall("row"); }
+        MadeUpValues &values;
+        const ActivityArray &graph;
+    };
+
+    const Texts texts;
+    Given &given;
+};
+
+/// What operations get, by the types of their parameters.
+class MadeUpArguments : IIndexReadContext,
+                        IVundIndexCallback,
+                        IVundBlobCreator,
+                        IHVundGroupAggregateCallback,
+                        IMatchedResults,
+                        IMatchWalker
+{
+public:
+    MadeUpArguments(MadeUpValues &values, const std::vector<IOutputMetaData *> &rows)
+        : values(values), rows(rows), group(std::max<size_t>(rows.size(), JTFmatchedleft | JTFmatchedright)),
+          numbers{std::max(1u, unsigned(rows.size())), JTFmatchedleft | JTFmatchedright}
+    {
+    }
+    operator const void *()
+    {
+        return rows.empty() ? nullptr : values.makeRow(rows[std::min(nextRow++, rows.size() - 1)]);
+    }
+    operator const byte *() { return static_cast<const byte *>(static_cast<const void *>(*this)); }
+    operator const void **()
+    {
+        for (const void *&row : group)
+            row = *this;
+        return group.data();
+    }
+    operator ARowBuilder &() { return builders[nextBuilder++]; }
+    operator rtlRowBuilder &() { return extract; }
+    operator IXmlWriter &() { return xml; }
+    operator ICsvFieldWriter &() { return csv; }
+    operator IIndexReadContext *() { return this; }
+    operator IVundIndexCallback *() { return this; }
+    operator IVundBlobCreator *() { return this; }
+    operator IHVundGroupAggregateCallback *() { return this; }
+    operator IMatchedResults *() { return this; }
+    operator IMatchWalker *() { return this; }
+    operator IOxtGraphResults *()
+    {
+        unsigned id = 0;
+        graph.take(values.step.activity.queryChildQuery(0, id) ? values.resolveChildQuery(id, nullptr) : nullptr);
+        results.take(graph ? graph->evaluate(0, nullptr) : nullptr);
+        return results.get();
+    }
+    operator IException *() { return failure.get(); }
+    operator unsigned &() { return numbers[nextNumber++]; }
+    operator uint64_t &() { return counter; }
+    operator char *&() { return text; }
+    operator void *() { return accumulator; }
+    operator unsigned *() // of the sets; the helper keeps it
+    {
+        static unsigned counts[1000];
+        return counts;
+    }
+    operator int64_t *()
+    {
+        static int64_t limits[1000];
+        return limits;
+    }
+
+    void restart() { nextRow = nextNumber = nextBuilder = 0; }
+    ARowBuilder &queryRow() { return builders[0]; }
+    /// Returns the row and the conditions that an operation has made.
+    std::string takeMade(size32_t size)
+    {
+        const byte *row = made[0].toByteArray();
+        return std::exchange(conditions, {}).append(row, row + (nextBuilder ? std::min(size, made[0].length()) : 0));
+    }
+
+private:
+    void append(IKeySegmentMonitor *) override {}
+    void append(FFoption, const IFieldFilter *taken) override
+    {
+        StringBuffer condition;
+        conditions += Owned<const IFieldFilter>(taken)->describe(condition).text();
+    }
+    const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
+    uint64_t createBlob(size32_t, const void *) override { return 0; }
+    void processRow(const void *) override {}
+    bool getMatch(const char *, size32_t &length, const char *&match) override
+    {
+        length = 1;
+        match = "1";
+        return true;
+    }
+    unsigned numGroups() override { return 0; }
+    const char *queryName(unsigned) override { return nullptr; }
+
+    MadeUpValues &values;
+    const std::vector<IOutputMetaData *> rows;
+    size_t nextRow = 0, nextNumber = 0, nextBuilder = 0;
+    std::vector<const void *> group;
+    // How many rows there are, or which one it is. A join then gets flags, which say that both sides have a row.
+    unsigned numbers[2];
+    uint64_t counter = 0; // the first row of a table
+    char *text = nullptr;
+    MemoryBuffer made[2];
+    RtlBufferRowBuilder builders[2]{RtlBufferRowBuilder(made[0]), RtlBufferRowBuilder(made[1])};
+    rtlRowBuilder extract;
+    CommonXmlWriter xml{0};
+    CSVOutputStream csv;
+    Owned<IVundChildGraph> graph;
+    Owned<IOxtGraphResults> results;
+    const Owned<IException> failure{makeError(errorInternal, "")};
+    std::string conditions;
+    alignas(16) byte accumulator[4096] = {};
+};
+
+/// Calls the operations of a helper once.
+class HelperRun : public Operations<HelperRun>
+{
+public:
+    HelperRun(IHVundArg &helper, MadeUpValues &values)
+        : Operations(values.step.activity.getKind(), helper), values(values)
+    {
+        const auto &[graph, activity, isInChildQuery] = values.step;
+        attempt(false, [&] {
+            helper.create(&values, nullptr, nullptr);
+            helper.begin(isInChildQuery ? values.makeRow(activity.queryExtractFormat()) : nullptr, nullptr);
+            hasBegun = true;
+        });
+        Formats inputs;
+        for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
+            if (const unsigned source = activity.getInput(i, output); source != NotFound)
+                inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
+        if (hasBegun)
+            attempt(false, [&] { callAll(inputs); });
+    }
+    bool runsQuery() const // some kinds do so without being asked
+    {
+        return values.asksForQuery || as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
+    }
+
+    bool hasBegun = false;
+    Owned<IException> mistake; // the first failure that a wrong format, name or function causes
+    std::string results;       // of all operations
+
+private:
+    friend Operations;
+
+    template <class... Calls>
+    uint64_t ask(bool areNeeded, IOutputMetaData *made, const Formats &rows, Calls... operations)
+    {
+        uint64_t last = 0;
+        if (!(as<InterfaceOf<Calls>>() || ...))
+            return last;
+        MadeUpArguments arguments(values, rows);
+        (attempt(areNeeded, [&] { last = callOne(made, arguments, operations); }), ...);
+        return last;
+    }
+    template <class I, class Function> static I *interfaceOf(Function I::*);
+    template <class Call> using InterfaceOf = std::remove_pointer_t<decltype(interfaceOf(std::declval<Call>()))>;
+
+    template <class I, class Result, class... Parameters>
+    uint64_t callOne(IOutputMetaData *made, MadeUpArguments &arguments, Result (I::*operation)(Parameters...))
+    {
+        I *const known = as<I>();
+        if (!known)
+            return 0;
+        arguments.restart();
+        std::tuple<Parameters...> inOrder{static_cast<Parameters>(arguments)...};
+        const RtlFirstRowScope scope(made ? &arguments.queryRow() : nullptr, made);
+        const auto call = [&](auto &...each) { return (known->*operation)(each...); };
+        uint64_t result = 0;
+        if constexpr (std::is_arithmetic_v<Result>)
+            result = uint64_t(std::apply(call, inOrder));
+        else
+            std::apply(call, inOrder);
+        const bool hasAddresses = !made || made->getMetaFlags() & MDFneeddestruct;
+        results += std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
+        return result;
+    }
+    template <class Call> void attempt(bool isNeeded, Call call)
+    {
+        if (mistake)
+            return;
+        try {
+            call();
+        } catch (...) {
+            Owned<IException> failure(takeCaught());
+            const int code = failure->errorCode();
+            if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || (isNeeded && code == RtlErrMissingOperation))
+                mistake = std::move(failure);
+        }
+    }
+
+    MadeUpValues &values;
+};
+
+/// Tries the code of all steps.
+class CodeCheck
+{
+public:
+    struct Verdict
+    {
+        const LoadedStep &step;
+        bool isKnown; // or else a guess
+        std::string text;
+    };
+    static std::vector<Verdict> judge(const std::vector<LoadedStep> &steps)
+    {
+        CodeCheck check(steps);
+        while (check.shared.next < check.numAll)
+            check.tryOthers();
+        return check.weigh();
+    }
+
+private:
+    struct Shared // by both processes
+    {
+        size_t next; // counts the tries of all steps
+        MadeUpValues::Given given;
+        unsigned count;
+        StepMistake found[200];
+    };
+    static constexpr MadeUpValues::Texts tries[]{{"", "1", "1"}, {"1", "2", "2"}, {"2001-01-01", "2001-01-01", "100"}};
+    static constexpr size_t numTries = std::size(tries);
+
+    explicit CodeCheck(const std::vector<LoadedStep> &steps)
+        : steps(steps), numAll(steps.size() * numTries),
+          shared(*static_cast<Shared *>(
+              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
+    {
+    }
+    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
+
+    /// Until the last try, or one that ends the process.
+    void tryOthers()
+    {
+        const pid_t process = fork();
+        if (process == 0) {
+            becomeHarmless();
+            for (; shared.next < numAll; ++shared.next)
+                tryStep(steps[shared.next / numTries], shared.next % numTries);
+            _exit(0);
+        }
+        int end = 0;
+        if (process < 0 || waitpid(process, &end, 0) < 0)
+            shared.next = numAll;
+        if (shared.next >= numAll)
+            return;
+        const int signal = WIFSIGNALED(end) ? WTERMSIG(end) : 0;
+        const bool hadRows = shared.given.rows, isFirst = shared.next % numTries == 0;
+        if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL)
+            note(hadRows && !isFirst ? twice : once, hadRows ? never : always,
+                 std::string("The code of the helper fails when it is tried: ") + strsignal(signal) +
+                     ". A request that causes this ends the node");
+        ++shared.next;
+    }
+    void tryStep(const LoadedStep &step, size_t number)
+    {
+        limitTime();
+        MadeUpValues::Texts texts = tries[number];
+        IOutputMetaData *const output = step.activity.queryOutputMeta();
+        if (number == 1 && output && output->queryTypeInfo()) // the request may choose a field
+            texts.parameter = output->queryTypeInfo()->nameOf(0);
+        Owned<IException> mistake;
+        std::string results;
+        bool hasBegun = false, runsQuery = false;
+        const auto run = [&](bool isEarly = false) {
+            MadeUpValues values(step, texts, shared.given = {});
+            rtlEarlyRequest = isEarly ? &values : nullptr;
+            const Owned<IHVundArg> helper(&step.activity.getHelper());
+            rtlEarlyRequest = nullptr;
+            rtlTakeNotes();
+            HelperRun run(*helper, values);
+            runsQuery = run.runsQuery();
+            hasBegun = run.hasBegun;
+            results = std::move(run.results);
+            mistake = std::move(run.mistake);
+        };
+        run();
+        if (!hasBegun && !mistake) { // perhaps a parameter has to be a number
+            texts.parameter = texts.number;
+            run();
+        }
+        for (const std::string &text : rtlTakeNotes())
+            note(once, never, text);
+        const bool hadParameters = shared.given.parameters;
+        unsigned id;
+        if (!mistake && !runsQuery && step.activity.queryChildQuery(0, id))
+            note(always, never, "It has a child query, but does not run it");
+        // A name that only a request without parameters lacks is chosen by the request, as are those in onStart.
+        const byte toTell = number == 0 ? always : twice;
+        if (mistake && (hasBegun || !hadParameters))
+            note(mistake->errorCode() == RtlErrBadLayout ? toTell : once, always, messageOf(*mistake));
+        if (number != 1 || !hadParameters)
+            return;
+        const std::string usual = results;
+        run(true);
+        if (std::exchange(results, "") != usual && (run(), results == usual))
+            note(once, never,
+                 "The constructor of the helper calculates with a parameter, which gets its value only later. "
+                 "Calculate in onStart");
+    }
+    void note(byte toTell, byte toKnow, const std::string &text)
+    {
+        if (text.empty() || shared.count == std::size(shared.found))
+            return;
+        StepMistake &mistake = shared.found[shared.count++];
+        mistake.step = shared.next / numTries;
+        mistake.toTell = toTell;
+        mistake.toKnow = toKnow;
+        snprintf(mistake.text, sizeof(mistake.text), "%s", text.c_str());
+    }
+    std::vector<Verdict> weigh() const
+    {
+        std::vector<Verdict> verdicts;
+        const StepMistake *const begin = shared.found, *const end = begin + shared.count;
+        for (const StepMistake *one = begin; one != end; ++one) {
+            const auto isSame = [one](const StepMistake &other) {
+                return other.step == one->step && !strcmp(other.text, one->text);
+            };
+            const auto shown = std::count_if(one, end, isSame);
+            if (std::none_of(begin, one, isSame) && shown >= one->toTell)
+                verdicts.push_back({steps[one->step], shown >= one->toKnow, one->text});
+        }
+        return verdicts;
+    }
+
+    /// From now on, the process may only use its own memory.
+    void becomeHarmless()
+    {
+        constexpr rlim_t moreMemory = 256 << 20;
+        const rlimit none{0, 0}, memory{getAddressSpace() + moreMemory, RLIM_INFINITY};
+        setrlimit(RLIMIT_CORE, &none);
+        setrlimit(RLIMIT_AS, &memory);
+        for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM, SIGPROF})
+            ::signal(signal, SIG_DFL);
+        tzset(); // reads a file
+        std::vector<sock_filter> filter{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+        const auto answer = [&filter](uint32_t result, std::initializer_list<uint32_t> calls) {
+            for (const uint32_t call : calls) {
+                filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1));
+                filter.push_back(BPF_STMT(BPF_RET | BPF_K, result));
+            }
+        };
+        answer(SECCOMP_RET_ALLOW,
+               {SYS_brk, SYS_mmap, SYS_munmap, SYS_mremap, SYS_mprotect, SYS_madvise, SYS_futex, SYS_clock_gettime,
+                SYS_gettid, SYS_getpid, SYS_getrandom, SYS_sched_yield, SYS_setitimer, SYS_exit_group});
+#ifdef __SANITIZE_ADDRESS__ // looks whether it can write the memory to a pipe
+        answer(SECCOMP_RET_ALLOW, {SYS_pipe2, SYS_write, SYS_close, SYS_sigaltstack});
+#endif
+        answer(SECCOMP_RET_ERRNO | EBADF, {SYS_write}); // of messages
+        filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS));
+        const sock_fprog program{uint16_t(filter.size()), filter.data()};
+        if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) || prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program))
+            shared.next = numAll; // then nothing is tried
+    }
+    static void limitTime()
+    {
+        constexpr itimerval ofProcessor{{}, {0, 100000}}, ofClock{{}, {2, 0}}; // the code may wait for a lock
+        setitimer(ITIMER_PROF, &ofProcessor, nullptr);
+        setitimer(ITIMER_REAL, &ofClock, nullptr);
+    }
+    static rlim_t getAddressSpace()
+    {
+        rlim_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        return pages * rlim_t(sysconf(_SC_PAGESIZE));
+    }
+
+    const std::vector<LoadedStep> &steps;
+    const size_t numAll;
+    Shared &shared;
+};
+
+void addSteps(std::vector<LoadedStep> &steps, const ActivityArray &graph, bool isInChildQuery)
+{
+    for (unsigned i = 0; i < graph.ordinality(); ++i) {
+        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+        steps.push_back({graph, activity, isInChildQuery});
+        unsigned id;
+        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, id); ++j)
+            addSteps(steps, *child, true);
+    }
+}
+
+std::vector<LoadedStep> listSteps(const IQueryFactory &query)
+{
+    std::vector<LoadedStep> steps;
+    StringArray graphs;
+    query.getGraphNames(graphs);
+    for (unsigned i = 0; i < graphs.length(); ++i) {
+        const ActivityArray &graph = *query.lookupGraphActivities(graphs.item(i));
+        addSteps(steps, graph, graph.isLibrary());
+    }
+    return steps;
+}
+
+/// Some kinds, such as null, take any helper, and never ask it for anything but its format.
+void refuseIdleHelper(const LoadedStep &step)
+{
+    const IQuirnServerActivityFactory &activity = step.activity;
+    const Owned<IHVundArg> any(new CVundArgOf<IHVundArg>), helper(&activity.getHelper());
+    for (unsigned other = 0; helperServesKind(*any, activity.getKind()) && other < VAKlast; ++other)
+        if (const auto meant = VundActivityKind(other);
+            !helperServesKind(*any, meant) && helperServesKind(*helper, meant))
+            throwErrorf(MSGAUD_user, errorInternal,
+                        "Activity %u: its kind is %s, which does not use the helper. The helper is for %s%s",
+                        activity.queryId(), getActivityText(activity.getKind()), getActivityText(meant),
+                        step.findLine().c_str());
+}
+
+} // namespace
+
+std::vector<std::string> checkCode(const IQueryFactory &query)
+{
+    const std::vector<LoadedStep> steps = listSteps(query);
+    for (const LoadedStep &step : steps)
+        refuseIdleHelper(step);
+    std::vector<std::string> notes;
+    for (const auto &[step, isKnown, text] : CodeCheck::judge(steps)) {
+        notes.push_back("Activity " + std::to_string(step.activity.queryId()) + ": " + text + step.findLine());
+        if (isKnown)
+            throwError(MSGAUD_user, errorInternal, notes.back().c_str());
+    }
+    return notes;
+}

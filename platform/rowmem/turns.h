@@ -1,0 +1,62 @@
+#pragma once
+
+#include "platform/threads/lock.h"
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace quirnmem {
+
+class ITimeLimiter;
+class RunHeap;
+
+/// Decides which runs may take row memory while little is left.
+///
+/// Runs that need much memory stand in line. First come runs that cannot start over, then all others. Among equals, the
+/// order is that of their requests. Short runs, and runs that others wait for, such as those of agents, are not in
+/// line: they take what they need.
+///
+/// 1. While more than half of the memory is in use, a run in line takes more only if the free memory is at least twice
+/// what the runs before it hold.
+///
+/// 2. If nothing is left for a run, the last one in line that can start over gives way: it ends, and its request runs
+/// again. The request keeps its place.
+///
+/// So a run waits only for runs before it, and the first one gets all that it needs from the others, unless they cannot
+/// start over. When it ends, another run is the first. If no run in line ends or gives way for some time, those that
+/// find no memory fail, so nobody waits for ever.
+///
+/// Rule 1 is an estimate, so that hardly any run has to start over. It ignores runs that have not wanted more lately,
+/// because they may need no more, or be waiting for their clients.
+class Turns
+{
+public:
+    /// The place of a run. Only this class changes it.
+    struct Place
+    {
+        std::atomic<bool> isTaken{false}, mustGiveWay{false};
+        std::atomic<unsigned> lastWanted{0}; // msTick, when it last wanted more than it ever had
+        std::atomic<size_t> mostHeld{0};     // pages
+        uint64_t cameAt = 0;                 // in cycles
+        bool mayStartOver = false;
+        unsigned endsSince = 0; // msTick; 0 while nobody has asked it to give way, and it has not ended
+    };
+
+    /// Returns whether it is the run's turn to take more memory.
+    bool mayTake(RunHeap &run, const ITimeLimiter &limiter);
+    /// Call this if no memory is left. Returns false if nobody will give any back soon.
+    bool makeLastGiveWay(const RunHeap &wanting);
+    void noteEnd(RunHeap &run); // the run is about to give back its memory
+    void leave(RunHeap &run);
+    unsigned countEnds() const { return numEnds.load(std::memory_order_relaxed); }
+
+private:
+    Mutex lock;
+    std::vector<RunHeap *> line GUARDED_BY(lock);
+    std::atomic<unsigned> numEnds{0}; // of runs that were in line
+};
+Turns &turns();
+
+} // namespace quirnmem
