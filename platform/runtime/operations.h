@@ -64,6 +64,7 @@ public:
 private:
     void callReads(const Formats &in)
     {
+        call(nullptr, {}, &IHVundDiskReadBaseArg::setCallback, &IHVundIndexReadBaseArg::setCallback);
         call(output, in, &IHVundDiskReadBaseArg::createSegmentMonitors, &IHVundIndexReadBaseArg::createSegmentMonitors,
              &IHVundDiskReadArg::canMatch, &IHVundIndexReadArg::canMatch, &IHVundDiskReadArg::transform,
              &IHVundIndexReadArg::transform, &IHVundDiskCountArg::numValid, &IHVundIndexCountArg::numValid,
