@@ -17,6 +17,7 @@
 #include <cstddef>
 #include <cstring>
 #include <ctime>
+#include <deque>
 #include <fstream>
 #include <initializer_list>
 #include <linux/filter.h>
@@ -47,9 +48,11 @@ constexpr byte once = 1, twice = 2, always = 3;
 /// One step of a loaded query.
 struct LoadedStep
 {
-    std::string findLine() const
+    std::string describe(const std::string &mistake) const
     {
-        return findLineOfStep(activity.queryQueryFactory().queryDll()->queryPath(), activity.queryId());
+        const unsigned id = activity.queryId();
+        const char *const library = activity.queryQueryFactory().queryDll()->queryPath();
+        return "Activity " + std::to_string(id) + ": " + mistake + findLineOfStep(library, id);
     }
     const ActivityArray &graph;
     const IQuirnServerActivityFactory &activity;
@@ -92,10 +95,17 @@ public:
 
     const LoadedStep &step;
     bool asksForQuery = false, hadParameters = false;
-    void *const memory = calloc(1, 1 << 20); // of distributions and sets
+    // Helpers may keep these.
+    struct File : FetchVirtualFieldCallback, IVundIndexCallback
+    {
+        File() : FetchVirtualFieldCallback(0) {}
+        const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
+    } file;
+    void *const memory = calloc(1, 1 << 20); // for the numbers of distributions and sets
 
 private:
-    /// Its results have no rows, but the address of a row that is tried. So they are known where the helper puts them.
+    /// Its results have no rows. But code that knows that there is one can read it, and it shows their format where the
+    /// helper puts them.
     struct EmptyGraph : CInterfaceOf<IVundChildGraph>, CInterfaceOf<IOxtGraphResults>
     {
         EmptyGraph(MadeUpValues &values, const ActivityArray &graph) : values(values), graph(graph) {}
@@ -108,7 +118,7 @@ private:
                 const Owned<IHVundArg> helper(&graph.serverItem(i).getHelper());
                 auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get());
                 if (result && result->querySequence() == id)
-                    rows = (const byte **)values.makeRow(result->queryOutputMeta());
+                    rows = &values.children.emplace_back(values.makeRow(result->queryOutputMeta()));
             }
         }
         void getDictionaryResult(unsigned &, const byte **&, unsigned) override { throwUnexpectedCall("dictionary"); }
@@ -118,6 +128,7 @@ private:
     };
 
     const Texts texts;
+    std::deque<const byte *> children;
 };
 
 /// What operations get, by the types of their parameters.
@@ -145,8 +156,8 @@ public:
     operator IXmlWriter &() { return xml; }
     operator ICsvFieldWriter &() { return csv; }
     operator IIndexReadContext *() { return this; }
-    operator IVundDiskCallback *() { return queryFile(); }
-    operator IVundIndexCallback *() { return queryFile(); }
+    operator IVundDiskCallback *() { return &values.file; }
+    operator IVundIndexCallback *() { return &values.file; }
     operator IVundBlobCreator *() { return this; }
     operator IHVundGroupAggregateCallback *() { return this; }
     operator IMatchedResults *() { return this; }
@@ -181,16 +192,6 @@ private:
     {
         StringBuffer condition;
         conditions += Owned<const IFieldFilter>(taken)->describe(condition).text();
-    }
-    struct File : FetchVirtualFieldCallback, IVundIndexCallback
-    {
-        File() : FetchVirtualFieldCallback(0) {}
-        const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
-    };
-    static File *queryFile() // the helper keeps it
-    {
-        static File file;
-        return &file;
     }
     uint64_t createBlob(size32_t, const void *) override { return 0; }
     void processRow(const void *) override {}
@@ -314,18 +315,33 @@ private:
 class CodeCheck
 {
 public:
-    struct Verdict
+    explicit CodeCheck(const std::vector<LoadedStep> &steps)
+        : steps(steps), numAll(steps.size() * numTries),
+          shared(*static_cast<Shared *>(
+              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
     {
-        const LoadedStep &step;
-        bool isKnown; // or else a guess
-        std::string text;
-    };
-    static std::vector<Verdict> judge(const std::vector<LoadedStep> &steps)
+        while (shared.next < numAll)
+            tryOthers();
+    }
+    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
+
+    /// Throws what is known to be wrong.
+    std::vector<std::string> getNotes() const
     {
-        CodeCheck check(steps);
-        while (check.shared.next < check.numAll)
-            check.tryOthers();
-        return check.weigh();
+        std::vector<std::string> notes;
+        const Finding *const begin = shared.found, *const end = begin + shared.count;
+        for (const Finding *one = begin; one != end; ++one) {
+            const auto isSame = [one](const Finding &other) {
+                return other.step == one->step && !strcmp(other.text, one->text);
+            };
+            const auto shown = std::count_if(one, end, isSame);
+            if (shown < one->toTell || std::any_of(begin, one, isSame))
+                continue;
+            notes.push_back(steps[one->step].describe(one->text));
+            if (!one->isGuess && shown == numTries)
+                throwError(MSGAUD_user, errorInternal, notes.back().c_str());
+        }
+        return notes;
     }
 
 private:
@@ -337,14 +353,6 @@ private:
     };
     static constexpr MadeUpValues::Texts tries[]{{"", "1", "1"}, {"1", "2", "2"}, {"2001-01-01", "2001-01-01", "100"}};
     static constexpr size_t numTries = std::size(tries);
-
-    explicit CodeCheck(const std::vector<LoadedStep> &steps)
-        : steps(steps), numAll(steps.size() * numTries),
-          shared(*static_cast<Shared *>(
-              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
-    {
-    }
-    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
 
     /// Until the last try, or one that ends the process.
     void tryOthers()
@@ -365,7 +373,7 @@ private:
         if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL) {
             note(shared.next % numTries ? twice : once, std::string("The code of the helper fails when it is tried: ") +
                                                             strsignal(signal) +
-                                                            ". A request that causes this ends the node");
+                                                            ". If a request causes this, the node ends");
             ++shared.next;
         } else { // it wants more than to calculate, or waits
             shared.next += numTries - shared.next % numTries;
@@ -413,20 +421,6 @@ private:
         Finding &finding = shared.found[shared.count++];
         finding = {shared.next / numTries, isGuess, toTell, ""};
         snprintf(finding.text, sizeof(finding.text), "%s", text.c_str());
-    }
-    std::vector<Verdict> weigh() const
-    {
-        std::vector<Verdict> verdicts;
-        const Finding *const begin = shared.found, *const end = begin + shared.count;
-        for (const Finding *one = begin; one != end; ++one) {
-            const auto isSame = [one](const Finding &other) {
-                return other.step == one->step && !strcmp(other.text, one->text);
-            };
-            const auto shown = std::count_if(one, end, isSame);
-            if (std::none_of(begin, one, isSame) && shown >= one->toTell)
-                verdicts.push_back({steps[one->step], !one->isGuess && shown == numTries, one->text});
-        }
-        return verdicts;
     }
 
     /// From now on, the process may only use its own memory.
@@ -500,10 +494,10 @@ void refuseIdleHelper(const LoadedStep &step)
     for (unsigned other = 0; helperServesKind(*any, activity.getKind()) && other < VAKlast; ++other)
         if (const auto meant = VundActivityKind(other);
             !helperServesKind(*any, meant) && helperServesKind(*helper, meant))
-            throwErrorf(MSGAUD_user, errorInternal,
-                        "Activity %u: its kind is %s, which does not use the helper. The helper is for %s%s",
-                        activity.queryId(), getActivityText(activity.getKind()), getActivityText(meant),
-                        step.findLine().c_str());
+            throwError(MSGAUD_user, errorInternal,
+                       step.describe(std::string("its kind is ") + getActivityText(activity.getKind()) +
+                                     ", which does not use the helper. The helper is for " + getActivityText(meant))
+                           .c_str());
 }
 
 } // namespace
@@ -513,11 +507,5 @@ std::vector<std::string> checkCode(const IQueryFactory &query)
     const std::vector<LoadedStep> steps = listSteps(query);
     for (const LoadedStep &step : steps)
         refuseIdleHelper(step);
-    std::vector<std::string> notes;
-    for (const auto &[step, isKnown, text] : CodeCheck::judge(steps)) {
-        notes.push_back("Activity " + std::to_string(step.activity.queryId()) + ": " + text + step.findLine());
-        if (isKnown)
-            throwError(MSGAUD_user, errorInternal, notes.back().c_str());
-    }
-    return notes;
+    return CodeCheck(steps).getNotes();
 }
