@@ -90,6 +90,28 @@ struct Collect : CVundArgOf<IHVundProjectArg>, Reads
     Owned<IVundChildGraph> children;
 };
 
+/// Knows that its child query has one row.
+struct OnlyKid : Collect
+{
+    OnlyKid() : Collect(kid) {}
+    size32_t transform(ARowBuilder &out, const void *) override
+    {
+        const Owned<IOxtGraphResults> results(children->evaluate(0, nullptr));
+        unsigned count;
+        const byte **rows;
+        results->getLinkedResult(count, rows, 0);
+        return kid.write(out).copySame(kid.read(rows[0])).finish();
+    }
+};
+
+/// Reads a field whose name another step has found in a file. Here, nobody has.
+struct OfEarlierStep : CVundArgOf<IHVundFilterArg>
+{
+    OfEarlierStep() : CVundArgOf(person) {}
+    bool accepts(const void *row) override { return !person.read(row).getText(person.field(name.c_str())).empty(); }
+    static inline std::string name;
+};
+
 /// Asks itself until the stack is full.
 struct Endless : Page
 {
@@ -180,7 +202,7 @@ std::string check(const std::string &query, const Helpers &helpers)
     std::string said;
     const std::string error = errorOf([&] {
         for (const std::string &note : checkQuery(*Owned<IQueryDll>(library.load())))
-            said += (said.empty() ? "" : "; ") + note;
+            said += "Note: " + note + "\n";
     });
     return error + said;
 }
@@ -311,10 +333,12 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "The code of the helper reads a row of \"string buyer; unsigned4 id\" as one of \"unsigned4 id; string "
          "buyer\""},
         {inGraph(chain, "firstn"), people(MAKES(Endless), MAKES(QueryResult(person, 0, "People"))),
-         "Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
+         "Note: Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
         {inGraph(chain, "project"),
          {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Share)}, {4, kids}},
-         "The code of the helper fails when it is tried: Illegal instruction"},
+         "Note: Activity 3: The code of the helper fails when it is tried: Illegal instruction"},
+        {inGraph(chain, "filter"), people(MAKES(OfEarlierStep), MAKES(QueryResult(person, 0, "People"))), ""},
+        {inGraph(nested, "project"), with(people(MAKES(OnlyKid), kids), children), ""},
         {inGraph(chain, "project"), people(MAKES(Shortened), MAKES(QueryResult(person, 0, "People"))),
          "The code of the helper writes no value for the last field, town"},
         {inGraph(chain, "filter"),
