@@ -18,7 +18,6 @@
 #include <cstring>
 #include <ctime>
 #include <deque>
-#include <fstream>
 #include <initializer_list>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
@@ -400,7 +399,7 @@ private:
         const bool isName = usual.mistake && usual.mistake->errorCode() == RtlErrBadLayout;
         if (usual.mistake && (usual.hasBegun || !usual.hadParameters))
             note(isName ? (number ? twice : always) : once, messageOf(*usual.mistake), false);
-        if (number == 1 && usual.hadParameters && call(step, texts, true).results != usual.results &&
+        if (number == 1 && usual.hasBegun && usual.hadParameters && call(step, texts, true).results != usual.results &&
             call(step, texts).results == usual.results)
             note(once, "The constructor of the helper calculates with a parameter, which gets its value only later. "
                        "Calculate in onStart");
@@ -428,7 +427,6 @@ private:
     {
         const rlimit none{0, 0};
         setrlimit(RLIMIT_CORE, &none);
-        std::ofstream("/proc/self/oom_score_adj") << 1000; // if memory runs out, the system ends this process first
         for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM, SIGPROF})
             ::signal(signal, SIG_DFL);
         tzset(); // reads a file
