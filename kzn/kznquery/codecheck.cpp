@@ -225,7 +225,7 @@ private:
 /// What one call of all operations of a helper has shown.
 struct Outcome
 {
-    bool hasBegun = false, hasEnded = false, runsQuery = false, hadParameters = false;
+    bool hasBegun = false, ignoresQuery = false, hadParameters = false;
     Owned<IException> mistake; // a wrong format or name, or a missing function
     std::string results;       // of all operations
 };
@@ -247,16 +247,15 @@ public:
                 if (const unsigned source = activity.getInput(i, output); source != NotFound)
                     inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
             callAll(inputs);
-            outcome.hasEnded = true;
+            unsigned id;
+            outcome.ignoresQuery = activity.queryChildQuery(0, id) && !values.asksForQuery && !as<IHVundLoopArg>() &&
+                                   !as<IHVundGraphLoopArg>() && !as<IHVundRemoteArg>(); // these run it without asking
         } catch (...) {
             Owned<IException> failure(takeCaught());
             const int code = failure->errorCode();
             if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || code == RtlErrMissingOperation)
                 outcome.mistake = std::move(failure);
         }
-        // Some kinds run their child query without being asked.
-        outcome.runsQuery =
-            values.asksForQuery || as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
         outcome.hadParameters = values.hadParameters;
     }
 
@@ -392,8 +391,7 @@ private:
         }
         for (const std::string &text : rtlTakeNotes())
             note(once, text);
-        unsigned id;
-        if (usual.hasEnded && !usual.runsQuery && step.activity.queryChildQuery(0, id))
+        if (usual.ignoresQuery)
             note(always, "It has a child query, but does not run it");
         // A name that only a request without parameters lacks is chosen by the request, as are those in onStart.
         const bool isName = usual.mistake && usual.mistake->errorCode() == RtlErrBadLayout;
