@@ -112,6 +112,14 @@ struct OfEarlierStep : CVundArgOf<IHVundFilterArg>
     static inline std::string name;
 };
 
+/// An earlier filter has left only rows whose data is a person.
+const RowFormat varied("data content");
+struct Varied : CVundArgOf<IHVundFilterArg>
+{
+    Varied() : CVundArgOf(varied) {}
+    bool accepts(const void *row) override { return !person.read(row).getText(1).empty(); }
+};
+
 /// Asks itself until the stack is full.
 struct Endless : Page
 {
@@ -337,6 +345,9 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
         {inGraph(chain, "project"),
          {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Share)}, {4, kids}},
          "Note: Activity 3: The code of the helper fails when it is tried: Illegal instruction"},
+        {inGraph(chain, "filter"),
+         {{2, MAKES(RequestRows(varied, "rows"))}, {3, MAKES(Varied)}, {4, MAKES(QueryResult(varied, 0, "Rows"))}},
+         "Note: Activity 3: The code of the helper reads a row of \"data content\" as one of"},
         {inGraph(chain, "filter"), people(MAKES(OfEarlierStep), MAKES(QueryResult(person, 0, "People"))), ""},
         {inGraph(nested, "project"), with(people(MAKES(OnlyKid), kids), children), ""},
         {inGraph(chain, "project"), people(MAKES(Shortened), MAKES(QueryResult(person, 0, "People"))),
