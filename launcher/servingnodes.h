@@ -182,7 +182,7 @@ private:
             if (isAnyThere && !isThere(cluster))
                 continue;
             for (const auto &[address, node] : cluster)
-                if (node.querySets.count(querySet) && (node.isShared || isAnyThere || mayServeUnseen))
+                if (node.querySets.count(querySet) && (node.isShared || isAnyThere || (mayServeUnseen && node.session)))
                     visit(address, node);
         }
     }

@@ -318,6 +318,11 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
     for (unsigned key = 0; key < numKeys; key += 7)
         ASSERT_EQ(ask(nodes[0], key), expectedAnswer(key));
     end(nodes[0], SIGTERM);
+    EXPECT_EQ(runProgram(directory, "quirnpublish",
+                         {"--config=" + directory + "/node.yaml", "--querySet=examples", "--packages=packages.xml"}),
+              0)
+        << "nobody waits for a node that answered by itself and has ended\n"
+        << readFile(directory + "/output");
     nodes.clear();
     start(8, 2);
     for (const Node &node : nodes)
