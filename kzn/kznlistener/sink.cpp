@@ -38,10 +38,11 @@ public:
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
     unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
+    unsigned getMostHeld() const override { return 2 * poolSize; }
     /// Lends a limited number of places, so that clients cannot take all threads.
     unsigned getLentPlaces() const override
     {
-        return std::min<unsigned>(threadsHeld, 2 * poolSize) + std::min<unsigned>(numWaiting, mostWaiting());
+        return std::min<unsigned>(threadsHeld, getMostHeld()) + std::min<unsigned>(numWaiting, mostWaiting());
     }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,

@@ -122,9 +122,10 @@ public:
     virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
     /// Notes that one of the requests waits for a debugger, its client or the disk, or that this is over. Other
-    /// requests may run in its place meanwhile. Returns how many wait. If these are more than getLentPlaces, no others
+    /// requests may run in its place meanwhile. Returns how many wait. If these are more than getMostHeld, no others
     /// run in place of this one.
     virtual unsigned noteHeld(bool) { return 0; }
+    virtual unsigned getMostHeld() const { return getPoolSize(); }
     virtual unsigned getLentPlaces() const { return 0; }
 
     /// Appends a rule. The last rule that matches a request decides. Null texts are left out, and an `errorCode` of -1

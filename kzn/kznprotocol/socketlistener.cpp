@@ -219,7 +219,7 @@ bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; 
 
 bool ProtocolSocketListener::lendPlace(bool isLent)
 {
-    if (sink->noteHeld(isLent) <= sink->getLentPlaces() || !isLent)
+    if (sink->noteHeld(isLent) <= sink->getMostHeld() || !isLent)
         return true;
     sink->noteHeld(false);
     return false;
