@@ -14,7 +14,8 @@ StringBuffer &getText(QuirnSourceCharacteristics characteristics, StringBuffer &
                  {QuirnSourceCharacteristics::hasDependencies, "hasDependencies"},
                  {QuirnSourceCharacteristics::slowDependencies, "slowDependencies"},
                  {QuirnSourceCharacteristics::actsAtEnd, "actsAtEnd"},
-                 {QuirnSourceCharacteristics::isLongWork, "isLongWork"}};
+                 {QuirnSourceCharacteristics::isLongWork, "isLongWork"},
+                 {QuirnSourceCharacteristics::asksAgents, "asksAgents"}};
     const char *separator = "";
     for (const auto &entry : names) {
         if (hasAny(characteristics, entry.bit)) {

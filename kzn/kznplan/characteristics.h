@@ -8,11 +8,12 @@ enum class QuirnSourceCharacteristics : byte
 {
     none = 0,
     urgentStart = 1,   // start it before the others
-    hasRowLatency = 2, // rows arrive with a delay
+    hasRowLatency = 2, // rows arrive with a long delay, as from a web service
     hasDependencies = 4,
     slowDependencies = 8, // a dependency has a bit of `worthStartingEarly`
     actsAtEnd = 16,       // something happens only after all of its rows were read
-    isLongWork = 32       // for a sink: it is worth a thread of its own
+    isLongWork = 32,      // for a sink: it is worth a thread of its own
+    asksAgents = 64       // for a sink: it is worth a thread of its own if it takes long
 };
 
 constexpr QuirnSourceCharacteristics operator|(QuirnSourceCharacteristics a, QuirnSourceCharacteristics b)

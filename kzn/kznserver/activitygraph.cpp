@@ -109,9 +109,13 @@ void CActivityGraph::joinCheapSinks()
 {
     constexpr auto worthAThread = worthStartingEarly | QuirnSourceCharacteristics::isLongWork;
     UnownedArrayOf<IQuirnServerActivity> cheap;
-    for (IQuirnServerActivity *sink : sinks)
-        if (!hasAny(sink->getSourceCharacteristics(), worthAThread))
+    areProbablyQuick = true;
+    for (IQuirnServerActivity *sink : sinks) {
+        const QuirnSourceCharacteristics kind = sink->getSourceCharacteristics();
+        areProbablyQuick &= !hasAny(kind, worthAThread);
+        if (!hasAny(kind, worthAThread | QuirnSourceCharacteristics::asksAgents))
             cheap.append(sink);
+    }
     if (cheap.length() < 2)
         return;
     cheapSinks.take(new CSequentialSinkSet(cheap));
@@ -194,10 +198,23 @@ void CActivityGraph::executeSink(IQuirnServerActivity &sink, unsigned parentExtr
     }
 }
 
+/// Runs sinks one after another until they have taken long, and returns how many it has run. Waking a thread for each
+/// would cost more processor time than a usual lookup.
+unsigned CActivityGraph::runQuick(unsigned parentExtractSize, const byte *parentExtract)
+{
+    constexpr uint64_t longNs = 1000000;
+    const uint64_t begun = cycleCount();
+    unsigned done = 0;
+    while (done < sinks.length() && cyclesToNs(cycleCount() - begun) < longNs)
+        executeSink(*sinks.item(done++), parentExtractSize, parentExtract);
+    return done;
+}
+
 void CActivityGraph::runParallel(unsigned parentExtractSize, const byte *parentExtract)
 {
-    const unsigned num = sinks.length();
-    inParallel(num, num, [&](unsigned i) { executeSink(*sinks.item(i), parentExtractSize, parentExtract); });
+    const bool mayBeQuick = sinkMode == SinkMode::Automatic && areProbablyQuick;
+    const unsigned done = mayBeQuick ? runQuick(parentExtractSize, parentExtract) : 0, left = sinks.length() - done;
+    inParallel(left, left, [&](unsigned i) { executeSink(*sinks.item(done + i), parentExtractSize, parentExtract); });
 }
 
 /// Runs the last sink on the calling thread, and each other sink on a thread of its own. All threads are joined before

@@ -123,6 +123,7 @@ protected:
     /// Also notes a failure, which ends the other sinks.
     void executeSink(IQuirnServerActivity &sink, unsigned parentExtractSize, const byte *parentExtract);
     void runParallel(unsigned parentExtractSize, const byte *parentExtract);
+    unsigned runQuick(unsigned parentExtractSize, const byte *parentExtract);
     void runPersistent(unsigned parentExtractSize, const byte *parentExtract);
 
     /// The contexts that activities are created with if several instances of the graph may run at once.
@@ -180,6 +181,7 @@ protected:
     const unsigned id;
     unsigned loopCounter = 0; // number of the iteration, if a loop created this graph
     const SinkMode sinkMode;
+    bool areProbablyQuick = false;                  // whether no sink is worth a thread before it has taken long
     Linked<IException> exception GUARDED_BY(eCrit); // the first failure
     BriefMutex eCrit;
     std::atomic<bool> hasFailed{false}; // whether `exception` is set; changed under eCrit

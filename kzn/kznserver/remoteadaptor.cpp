@@ -16,9 +16,9 @@
 
 CRemoteResultAdaptor::CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
                                            const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
-                                           IQuirnServerActivity &activity, bool flowControlled, bool isSimple)
+                                           IQuirnServerActivity &activity, bool flowControlled)
     : ctx(ctx), activity(activity), errorHandler(errorHandler), remoteId(remoteId), meta(meta), helper(helper),
-      flowControlled(flowControlled), isSimple(isSimple), buffers(numChannels + 1)
+      flowControlled(flowControlled), buffers(numChannels + 1)
 {
 }
 
@@ -206,8 +206,7 @@ IOutputMetaData *CRemoteResultAdaptor::queryOutputMeta() const { return helper.q
 
 QuirnSourceCharacteristics CRemoteResultAdaptor::getSourceCharacteristics() const
 {
-    const QuirnSourceCharacteristics own = activity.getSourceCharacteristics();
-    return isSimple ? own : own | QuirnSourceCharacteristics::hasRowLatency;
+    return activity.getSourceCharacteristics() | QuirnSourceCharacteristics::hasRowLatency;
 }
 
 IStrandJunction *CRemoteResultAdaptor::getOutputStreams(IQuirnAgentContext *context, unsigned idx,
@@ -306,11 +305,11 @@ CRemoteResultAdaptor::ChannelBuffer &CRemoteResultAdaptor::queryChannelBuffer(un
 void CRemoteResultAdaptor::beginPacket(ChannelBuffer &buffer, size32_t size)
 {
     const uint64_t head = sizeof(QuirnPacketHeader) + uint64_t(cachedContext.length());
-    // The first packets are small, so that an agent can begin soon. Later ones are larger, so that there are fewer of
-    // them to send and unpack.
-    constexpr unsigned most = 8;
+    // The first packets are smaller, so that an agent can begin soon. But each packet takes as much processor time as
+    // ten lookups.
+    constexpr unsigned first = 4, most = 8;
     const bool mayGrow = localAgent || !FragmentLoss::areLost();
-    const uint64_t usual = uint64_t(mtu_size) * (mayGrow ? std::min(buffer.overflowSequence + 1, most) : 1);
+    const uint64_t usual = uint64_t(mtu_size) * (mayGrow ? std::min(buffer.overflowSequence + first, most) : 1);
     const uint64_t capacity = std::max<uint64_t>(usual, head + std::max<uint64_t>(size, minPayloadSize));
     REQUIRE(capacity <= INT32_MAX);
     buffer.capacity = unsigned(capacity);

@@ -60,7 +60,7 @@ public:
     /// came, with any length. `flowControlled` limits the number of requests that a channel has at any time.
     CRemoteResultAdaptor(IQuirnAgentContext *ctx, IQuirnServerErrorHandler &errorHandler,
                          const RemoteActivityId &remoteId, IOutputMetaData *meta, IHVundArg &helper,
-                         IQuirnServerActivity &activity, bool flowControlled, bool isSimple);
+                         IQuirnServerActivity &activity, bool flowControlled);
     ~CRemoteResultAdaptor() override;
 
     /// Writes which version of a file the agents have to use, if only the run knows the file. Null means that there is
@@ -208,7 +208,6 @@ private:
     const CachedOutputMetaData meta;
     IHVundArg &helper;
     const bool flowControlled;
-    const bool isSimple;
     ISteppingMeta *mergeOrder = nullptr;
     IHVundArg *colocalArg = nullptr;
     IDebuggableContext *debugContext = nullptr;

@@ -176,6 +176,37 @@ TEST(Graph, RunsItsSinksAsTheModeSays)
     }
 }
 
+class AskingSink : public Sink
+{
+public:
+    using Sink::Sink;
+    QuirnSourceCharacteristics getActivityCharacteristics() const override
+    {
+        return QuirnSourceCharacteristics::asksAgents;
+    }
+};
+
+TEST(Graph, RunsSinksThatAskAgentsInParallelOnlyAfterOneHasTakenLong)
+{
+    TestGraph graph("<Activity id='1' kind='sideeffect'/><Activity id='2' kind='sideeffect'/>"
+                    "<Activity id='3' kind='sideeffect'/>");
+    graph.options().sinkMode = SinkMode::Automatic;
+    std::atomic<unsigned> others{0};
+    const auto work = [&](Sink &self, const byte *) {
+        if (self.queryId() == 1) {
+            others = 0;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            EXPECT_EQ(others, 0u);
+        } else {
+            for (others++; others < 2;) // these two wait for each other
+                std::this_thread::yield();
+        }
+    };
+    for (unsigned id : {1, 2, 3})
+        graph.activity(id, [&](auto... with) { return new AskingSink(with..., work); });
+    EXPECT_EQ(graph.run(), "");
+}
+
 TEST(Graph, TellsTheFailureOfASinkInEveryMode)
 {
     for (SinkMode mode : {SinkMode::Parallel, SinkMode::ParallelPersistent, SinkMode::Sequential, SinkMode::Automatic,

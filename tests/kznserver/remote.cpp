@@ -29,7 +29,7 @@ public:
     Reader(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
            bool flowControlled = false)
         : SourceActivity(ctx, factory, probeManager),
-          remote(ctx, *this, testId, meta, *basehelper, *this, flowControlled, false)
+          remote(ctx, *this, testId, meta, *basehelper, *this, flowControlled)
     {
     }
     void onCreate(IHVundArg *colocal) override

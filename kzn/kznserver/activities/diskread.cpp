@@ -74,7 +74,7 @@ void DiskReadFactory::getXrefInfo(IPropertyTree &reply, const IQuirnContextLogge
 
 DiskReadActivity::DiskReadActivity(IQuirnAgentContext *ctx, const DiskReadFactory *factory, IProbeManager *probeManager)
     : SourceActivity(ctx, factory, probeManager), factory(*factory),
-      remote(factory->maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false, false)
+      remote(factory->maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false)
 {
 }
 

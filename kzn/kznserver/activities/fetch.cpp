@@ -58,7 +58,7 @@ public:
     CQuirnServerFetchActivity(IQuirnAgentContext *ctx, const CQuirnServerFetchActivityFactory *factory,
                               IProbeManager *probeManager)
         : RemoteLookups(remote, ctx, factory, probeManager), factory(*factory),
-          remote(ctx, *this, factory->remoteId, meta, *basehelper, *this, true, false), map(factory->map)
+          remote(ctx, *this, factory->remoteId, meta, *basehelper, *this, true), map(factory->map)
     {
     }
     void onCreate(IHVundArg *newColocalParent) override

@@ -20,8 +20,7 @@ class CQuirnServerRemoteActivity final : public SourceActivity<>, public IQuirnS
 public:
     CQuirnServerRemoteActivity(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory,
                                const RemoteActivityId &remoteId, IProbeManager *probeManager)
-        : SourceActivity(ctx, factory, probeManager),
-          remote(ctx, *this, remoteId, meta, *basehelper, *this, false, false)
+        : SourceActivity(ctx, factory, probeManager), remote(ctx, *this, remoteId, meta, *basehelper, *this, false)
     {
     }
     void onCreate(IHVundArg *newColocalParent) override

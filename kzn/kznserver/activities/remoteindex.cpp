@@ -5,8 +5,8 @@
 CQuirnServerIndexActivity::CQuirnServerIndexActivity(IQuirnAgentContext *ctx,
                                                      const CQuirnServerBaseIndexActivityFactory *factory,
                                                      IProbeManager *probeManager, bool maySkip)
-    : IndexSourceActivity(ctx, factory, probeManager), remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper,
-                                                              *this, false, factory->isSimple || factory->index.parts)
+    : IndexSourceActivity(ctx, factory, probeManager),
+      remote(maySkip, ctx, *this, factory->remoteId, meta, *basehelper, *this, false)
 {
 }
 

@@ -24,7 +24,7 @@ public:
     /// `file` is the file of the run, if only the run knows it. Null means that the activity names the file.
     KeyedJoinRemoteAdaptor(IQuirnAgentContext *ctx, RemoteLookups<CQuirnServerKeyedJoinBase> &activity,
                            const RemoteActivityId &remoteId, IHVundArg &helper, const Owned<const IResolvedFile> *file)
-        : CRemoteResultAdaptor(ctx, activity, remoteId, nullptr, helper, activity, true, false), file(file)
+        : CRemoteResultAdaptor(ctx, activity, remoteId, nullptr, helper, activity, true), file(file)
     {
     }
     /// Call this if matches own other rows, and so are sent in their disk form.

@@ -21,7 +21,6 @@ public:
     {
         Base::reset();
         requests.onReset();
-        isDelayed = isDelayed && !(inputDone && this->puller.countRead() < fewRows);
     }
     void gatherStats(CRuntimeStatisticCollection &merged) const override
     {
@@ -55,7 +54,7 @@ protected:
     QuirnSourceCharacteristics getActivityCharacteristics() const override
     {
         const QuirnSourceCharacteristics own = Base::getActivityCharacteristics();
-        return localAgent ? own : own | QuirnSourceCharacteristics::hasRowLatency;
+        return localAgent ? own : own | QuirnSourceCharacteristics::asksAgents;
     }
     virtual void lookUp(const void *takenRow) = 0; // called on the thread that reads the input
     /// Call this at the end of doStart. `preload` is how many rows are looked up before the consumer asks for any. 0: a
@@ -63,8 +62,7 @@ protected:
     void startLookups(unsigned parentExtractSize, const byte *parentExtract, bool paused, int preload)
     {
         inputDone = false;
-        if (!std::exchange(hasRun, true))
-            isDelayed = hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
+        const bool isDelayed = hasAny(this->puller.queryInput()->getSourceCharacteristics(), worthStartingEarly);
         requests.setReaderSends(!isDelayed);
         const unsigned early = preload ? unsigned(preload) : fewRows;
         this->puller.start(parentExtractSize, parentExtract, paused, early, !isDelayed, this->ctx);
@@ -80,9 +78,5 @@ protected:
 
 private:
     CRemoteResultAdaptor &requests;
-    // If the rows of the input have to come from far away, a thread reads them. But activities that run often, in child
-    // queries and loops, usually have short inputs. If the last input was short, there is no thread: starting one would
-    // take longer than all the rest.
-    bool isDelayed = false, hasRun = false;
     std::atomic<bool> inputDone{false};
 };
