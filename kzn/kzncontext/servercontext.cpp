@@ -153,13 +153,12 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
 /// Finds the new names, and returns whether the request may have options.
 bool CQuirnServerContext::findNames(const IPropertyTree &request)
 {
-    const SentNames *const known = factory->querySentNames();
     bool hasOptions = false;
     anyName(request, [&](const char *name) {
-        const bool isAttribute = *name == '@', mayBeOption = isAttribute || *name == '_';
+        const bool mayBeOption = *name == '@' || *name == '_';
         hasOptions |= mayBeOption;
-        if (newNames.size() < SentNames::mostNames &&
-            (isAttribute ? isNoOption(name) : !mayBeOption && known && known->isNew(name)))
+        const SentNames *known = mayBeOption ? nullptr : factory->querySentNames();
+        if (newNames.size() < SentNames::mostNames && (known ? known->isNew(name) : *name == '@' && isNoOption(name)))
             newNames.insert(name);
         return false;
     });
