@@ -36,8 +36,9 @@ CQuirnServerContext::CQuirnServerContext(IPropertyTree *request, IZorvProtocolRe
     if (protocol)
         results = protocol->queryZorvResultsSection();
     context.link(request);
-    const bool hasOptions = options.setFromContext(request, flags & ProtocolFlag_XmlRequest);
-    findNewNames(*request);
+    const bool hasOptions = findNames(*request);
+    if (hasOptions)
+        options.setFromContext(*request, flags & ProtocolFlag_XmlRequest);
     if (!newNames.empty())
         namesRead = std::make_unique<std::set<std::string>>();
     xmlStoredDatasetReadFlags = xmlReadFlags;
@@ -150,14 +151,19 @@ void CQuirnServerContext::readParameters(IConstWorkUnit &wu)
             context->addChild(nullptr, linked(&parameter));
 }
 
-void CQuirnServerContext::findNewNames(const IPropertyTree &request)
+/// Finds the new names, and returns whether the request may have options.
+bool CQuirnServerContext::findNames(const IPropertyTree &request)
 {
-    const SentNames *const known = factory->querySentNames();
+    bool hasOptions = false;
     anyName(request, [&](const char *name) {
-        if (*name == '@' ? isNoOption(name) : *name != '_' && known && known->isNew(name))
+        const bool mayBeOption = *name == '@' || *name == '_';
+        hasOptions |= mayBeOption;
+        const SentNames *known = mayBeOption ? nullptr : factory->querySentNames();
+        if (newNames.size() < SentNames::mostNames && (known ? known->isNew(name) : *name == '@' && isNoOption(name)))
             newNames.insert(name);
-        return newNames.size() == SentNames::mostNames;
+        return false;
     });
+    return hasOptions;
 }
 
 CQuirnServerContext::~CQuirnServerContext()

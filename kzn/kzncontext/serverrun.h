@@ -194,7 +194,7 @@ private:
     void connectStatsWorkUnit(const IPropertyTree &request);
     void startWorkUnit();
     void readParameters(IConstWorkUnit &wu);
-    void findNewNames(const IPropertyTree &request);
+    bool findNames(const IPropertyTree &request);
 
     // The run.
     void perform(IOxtProcess &process);
@@ -229,7 +229,7 @@ private:
     // These are null if there is no client.
     IZorvProtocolResponse *const protocol = nullptr; // belongs to the sink
     IZorvProtocolResultsWriter *results = nullptr;   // belongs to the protocol
-    const StringAttr querySetName;
+    const char *const querySetName = nullptr;        // belongs to the caller
     const unsigned protocolFlags = 0;
     std::set<std::string> newNames; // of the request's parameters, and of its attributes that are no options
     const bool isOnce = false;

@@ -64,7 +64,7 @@ char *CQuirnServerContext::getClusterName()
     if (workUnit)
         workUnit->getClusterName(name);
     else
-        name.append(querySetName.get());
+        name.append(querySetName);
     return rtlCopyText(name.text());
 }
 

@@ -3,7 +3,6 @@
 #include "kzn/kzn/settings.h"
 #include "kzn/kzn/traceoptions.h"
 #include "kzn/kznplan/optionchanges.h"
-#include "kzn/kznprotocol/requesttree.h"
 #include "platform/core/error.h"
 #include "platform/core/misspelt.h"
 #include "platform/core/optionvalue.h"
@@ -272,23 +271,19 @@ static void refuseUnknownOptions(const IPropertyTree &request, bool isXml)
     }
 }
 
-bool QueryOptions::setFromContext(const IPropertyTree *request, bool isXml)
+void QueryOptions::setFromContext(const IPropertyTree &request, bool isXml)
 {
-    if (!request || !mayHoldOptions(*request)) {
-        makeSound(*this);
-        return false;
-    }
-    if (const char *name = findProp(*request, "@priority", "_Priority"))
-        dynPriority = std::min(clampPriority(request->readInt(name, priority)), priority);
+    if (const char *name = findProp(request, "@priority", "_Priority"))
+        dynPriority = std::min(clampPriority(request.readInt(name, priority)), priority);
 
     const QueryOptions own(*this);
-    refuseUnknownOptions(*request, isXml);
+    refuseUnknownOptions(request, isXml);
     for (const Option &option : optionTable) {
         if (!(option.places & ofRequest))
             continue;
-        const char *name = option.places & elementFirst ? findProp(*request, option.element, option.attribute)
-                                                        : findProp(*request, option.attribute, option.element);
-        const char *value = name ? request->queryText(name) : nullptr;
+        const char *name = option.places & elementFirst ? findProp(request, option.element, option.attribute)
+                                                        : findProp(request, option.attribute, option.element);
+        const char *value = name ? request.queryText(name) : nullptr;
         if (const char *wanted = readOption(*this, option, value))
             throwErrorf(MSGAUD_user, errorDataValue, "The option %s should be %s, not '%.100s'", name, wanted, value);
     }
@@ -301,10 +296,10 @@ bool QueryOptions::setFromContext(const IPropertyTree *request, bool isXml)
     parallelWorkflow = parallelWorkflow && own.parallelWorkflow;
     executeDependenciesSequentially = executeDependenciesSequentially || own.executeDependenciesSequentially;
     startInputsSequentially = startInputsSequentially || own.startInputsSequentially;
-    strandBlockSize = std::max(strandBlockSize, own.strandBlockSize); // a block of one row costs as much as one of hundreds
+    // A block of one row costs as much as one of hundreds.
+    strandBlockSize = std::max(strandBlockSize, own.strandBlockSize);
     makeSound(*this);
-    updateTraceFlags(loadTraceFlags(request, quirnTraceOptions, queryTraceFlags()), false);
-    return true;
+    updateTraceFlags(loadTraceFlags(&request, quirnTraceOptions, queryTraceFlags()), false);
 }
 
 void QueryOptions::setFromAgentLoggingFlags(unsigned loggingFlags)

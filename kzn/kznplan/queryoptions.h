@@ -77,9 +77,9 @@ struct QueryOptions
 
     // the query-set entry may be null
     void setFromWorkUnit(const IConstWorkUnit &workunit, const IPropertyTree *stateInfo);
-    /// Returns false if the request is null, or has no attributes or elements that begin with "_", as all options do.
-    /// Requests in XML may have attributes that are no options, unless they are similar to one.
-    bool setFromContext(const IPropertyTree *request, bool isXml = false);
+    /// Options are attributes, or elements that begin with "_". Requests in XML may have attributes that are no
+    /// options, unless they are similar to one.
+    void setFromContext(const IPropertyTree &request, bool isXml = false);
     void setFromAgentLoggingFlags(unsigned loggingFlags); // the first byte of a packet's trace section
     void liftTimeLimits() { timeLimit = warnTimeLimit = minTimeLimit = 0; }
 };

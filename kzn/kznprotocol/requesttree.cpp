@@ -183,17 +183,13 @@ void checkContentType(const HttpHelper &http, const StringBuffer &text)
                    "application/x-www-form-urlencoded\"");
 }
 
-bool mayHoldOptions(const IPropertyTree &request)
-{
-    return anyName(request, [](const char *name) { return *name == '@' || *name == '_'; });
-}
-
 static bool wantsBlind(const IPropertyTree &request)
 {
     return request.readBool("@blind") || request.readBool("_blind");
 }
 
-RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray) : hasOptions(mayHoldOptions(request))
+RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
+    : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
 {
     auto readWishes = [this](const IPropertyTree &from) {
         isBlind |= wantsBlind(from);

@@ -14,10 +14,6 @@ Owned<IPropertyTree> createQueryPTree(HttpHelper &http, const StringBuffer &text
 /// read as a form without parameters.
 void checkContentType(const HttpHelper &http, const StringBuffer &text);
 
-/// Returns whether the request has attributes or elements that begin with "_", as all options do. Few requests have
-/// any.
-bool mayHoldOptions(const IPropertyTree &request);
-
 /// The options with which a query request describes itself.
 struct RequestIdentity
 {

@@ -205,6 +205,9 @@ void CQueryFactory::load()
     options.setFromWorkUnit(*workunit, stateInfo.get());
     if (isCompiledForQuirn(*workunit))
         loadGraphs(*workunit);
+    allActivities.forEach([this](unsigned, const IActivityFactory *activity) {
+        hasEffects |= activity->getKind() != VAKlibrarycall && ::changesAnything(activity->getKind());
+    });
     options.refusesBrokenFiles = runOnce && changesAnything();
 }
 
@@ -304,12 +307,8 @@ bool changesAnything(VundActivityKind kind)
 
 bool CQueryFactory::changesAnything() const
 {
-    bool any = std::any_of(files.libraries.begin(), files.libraries.end(),
-                           [](const auto &library) { return library.second->changesAnything(); });
-    allActivities.forEach([&](unsigned, const IActivityFactory *activity) {
-        any |= activity->getKind() != VAKlibrarycall && ::changesAnything(activity->getKind());
-    });
-    return any;
+    return hasEffects || std::any_of(files.libraries.begin(), files.libraries.end(),
+                                     [](const auto &library) { return library.second->changesAnything(); });
 }
 
 void CQueryFactory::checkSuspended() const

@@ -225,6 +225,7 @@ private:
     const unsigned optionChanges = countOptionChanges(); // counted before the options are read
     QueryOptions options;
     unsigned libraryInterfaceHash = 0;
+    bool hasEffects = false; // besides its reply, apart from those of the libraries that it calls
 
     mutable Mutex errorCrit; // guards changes of the members that say whether it is suspended
     mutable std::forward_list<std::string>

@@ -50,7 +50,7 @@ IFinalQuirnInput *CSequentialSinkSet::querySelectOutput(unsigned id)
 CActivityGraph::CActivityGraph(IQuirnAgentContext &ctx, const char *graphName, unsigned id,
                                IQuirnServerActivity *parentActivity, ActivityArray &graphDefinition,
                                IProbeManager *probeManager)
-    : ctx(ctx), graphName(graphName), graphDefinition(graphDefinition), probeManager(probeManager),
+    : ctx(ctx), graphName(graphName ? graphName : ""), graphDefinition(graphDefinition), probeManager(probeManager),
       parentActivity(parentActivity),
       id(graphDefinition.getLibraryGraphId() ? graphDefinition.getLibraryGraphId() : id),
       sinkMode(parentActivity ? parentActivity->queryFactory()->getSinkMode() : ctx.queryOptions().sinkMode)

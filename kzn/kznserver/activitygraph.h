@@ -72,7 +72,7 @@ public:
     IQuirnServerChildGraph *queryLoopGraph() override { return this; }
     IQuirnServerChildGraph *createGraphLoopInstance(IQuirnAgentContext *ctx, unsigned iteration,
                                                     unsigned parentExtractSize, const byte *parentExtract) override;
-    const char *queryName() const override { return graphName.get(); }
+    const char *queryName() const override { return graphName.c_str(); }
     void gatherStatistics(IStatisticGatherer *statsBuilder) const override;
     void setLibrary(const char *name, unsigned onceSequence) override
     {
@@ -171,7 +171,7 @@ protected:
     IQuirnServerActivity *output = nullptr; // the only sink, if executeOutput can use it
     bool isOutputKnown = false;             // findOutput was called
     bool isReady = false;                   // the last run was successful, and the next one restarts the activities
-    const StringAttr graphName;             // null for child graphs
+    const std::string graphName;            // empty for child graphs
     CGraphResults results{ctx};
     CGraphResults graphLoopResults{ctx};
     ActivityArray &graphDefinition; // owned by the query factory

@@ -79,7 +79,7 @@ uint64_t randomNumber()
         return seed;
     }();
     state += 0x9E3779B97F4A7C15;
-    return XXH64(&state, sizeof(state), 0);
+    return XXH3_64bits(&state, sizeof(state));
 }
 
 unsigned randomBelow(unsigned limit) { return unsigned((randomNumber() >> 32) * limit >> 32); }

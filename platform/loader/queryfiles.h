@@ -89,7 +89,7 @@ protected:
             rtlCheckMember(name, &member, this);
             if (values_.empty())
                 values_.reserve(4);
-            values_.push_back({rtlCheckName(name), &member, constructor});
+            values_.emplace_back(rtlCheckName(name), &member, constructor);
             for (const RequestMember &earlier : values_)
                 earlier.checkIsOther(values_.back());
             if (__builtin_expect(rtlEarlyRequest != nullptr, 0))

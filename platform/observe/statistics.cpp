@@ -65,7 +65,7 @@ uint64_t mergeStatistic(uint64_t old, uint64_t value, StatsMergeAction action)
 }
 
 /// `value` must not be 0.
-void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
+inline void CRuntimeStatisticCollection::mergeInto(Counter &counter, StatisticKind kind, uint64_t value)
 {
     const StatsMergeAction rule = kindTable[kind].merge;
     if (rule == StatsMergeSum)

@@ -174,7 +174,7 @@ static ThreadNumbers &threadNumbers()
 
 static void endMyPages()
 {
-    closeMyPages(); // even of threads that run no termination hooks
+    callThreadTerminationHooks(false); // for threads that were created elsewhere; this closes the pages
     const std::unique_ptr<OpenPages> mine(std::exchange(myPages, nullptr));
     threadNumbers().give(mine->thread);
 }
@@ -194,11 +194,11 @@ static void closePagesAtEndOfJob(OpenPages &mine)
 {
     if (mine.hooked)
         return;
-    addThreadTerminationHook([](bool) {
+    static constinit thread_local TerminationHook hook{[](bool) {
         closeMyPages();
-        if (myPages)
-            myPages->hooked = false;
-    });
+        myPages->hooked = false;
+    }};
+    addThreadTerminationHook(hook);
     mine.hooked = true;
 }
 

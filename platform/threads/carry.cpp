@@ -4,7 +4,6 @@
 #include "platform/core/error.h"
 #include "platform/core/process.h"
 #include "platform/core/runscope.h"
-#include "platform/core/threadend.h"
 #include "platform/threads/cpu.h"
 #include "platform/threads/faultstack.h"
 #include "platform/threads/thread.h"
@@ -18,6 +17,7 @@
 #include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <utility>
 
 // ---- Job names -------------------------------------------------------------------------------------------------
 
@@ -88,39 +88,16 @@ void CarriedContext::run(const std::function<void()> &body)
 
 // ---- Termination hooks -----------------------------------------------------------------------------------------
 
-namespace {
-struct TerminationHook
-{
-    void (*hook)(bool isPooled);
-    TerminationHook *older;
-};
-constinit thread_local TerminationHook *newestHook = nullptr;
+static constinit thread_local TerminationHook *newestHook = nullptr;
 
-std::unique_ptr<TerminationHook> takeNewestHook()
-{
-    std::unique_ptr<TerminationHook> taken(newestHook);
-    newestHook = taken->older;
-    return taken;
-}
-
-void forgetHooks() // of threads that were created elsewhere and have not called their hooks
-{
-    while (newestHook)
-        takeNewestHook();
-}
-} // namespace
-
-void addThreadTerminationHook(void (*hook)(bool isPooled))
-{
-    newestHook = new TerminationHook{hook, newestHook};
-    callAtThreadEnd<forgetHooks>();
-}
+void addThreadTerminationHook(TerminationHook &hook) { hook.older = std::exchange(newestHook, &hook); }
 
 void callThreadTerminationHooks(bool isPooled)
 {
-    while (newestHook) {
+    while (TerminationHook *hook = newestHook) {
+        newestHook = hook->older;
         try {
-            takeNewestHook()->hook(isPooled);
+            hook->call(isPooled);
         } catch (...) {
             reportFailure("termination hook");
         }

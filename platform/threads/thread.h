@@ -41,10 +41,16 @@ private:
     const char *previous;
 };
 
-/// Hooks that run when the calling thread ends its work. Each runs once, the newest first, and is then forgotten. The
-/// library that contains a hook must stay loaded. `isPooled` tells that the thread continues with other work. Every
-/// thread that this library creates calls its hooks at the end.
-void addThreadTerminationHook(void (*hook)(bool isPooled));
+struct TerminationHook
+{
+    void (*const call)(bool isPooled);
+    TerminationHook *older = nullptr;
+};
+/// Hooks that run when the calling thread ends its work. Each runs once, the newest first, and is then forgotten. Until
+/// then, the object and the library that contains the function have to stay, and the hook must not be added again.
+/// `isPooled` tells that the thread continues with other work. Every thread that this library creates calls its hooks
+/// at the end.
+void addThreadTerminationHook(TerminationHook &hook);
 void callThreadTerminationHooks(bool isPooled);
 
 // ---- Threads ---------------------------------------------------------------------------------------------------

@@ -10,7 +10,7 @@
 #include <cmath>
 #include <cstdio>
 
-static constexpr unsigned firstRoom = 4000; // enough for most results
+static constexpr unsigned firstRoom = 1000; // enough for most results
 
 FlushingStringBuffer::FlushingStringBuffer(SafeSocket *client, bool isBlocked, TextMarkupFormat mlFmt, bool isRaw,
                                            bool isHttp, const IContextLogger &logger)
@@ -33,7 +33,7 @@ void FlushingStringBuffer::begin(const char *name, const char *newResultName, un
 {
     if (isBlocked)
         blockName.set(name);
-    resultName.set(newResultName);
+    resultName = newResultName ? newResultName : "";
     sequence = newSequence;
     text.ensureCapacity(firstRoom);
     isOpen = true;

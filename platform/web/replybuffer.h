@@ -27,7 +27,7 @@ public:
 
     bool queryIsRaw() const { return isRaw; }
     TextMarkupFormat queryMarkup() const { return markup; }
-    const char *queryResultName() const { return resultName.get(); }
+    const char *queryResultName() const { return resultName.c_str(); }
 
     void setClosingText(const char *text) { closingText.set(text); } // written once, when the buffer is closed
     void startBlock() { isAppended = true; }                         // appended content: text also when blocked
@@ -108,7 +108,8 @@ private:
     bool sentAny = false;            // something was sent that cannot be taken back
     bool isStreaming = false;        // this buffer has the socket's stream of text
     const void *streamSource = this; // identifies this buffer to the socket
-    StringAttr resultName, blockName, closingText;
+    std::string resultName;
+    StringAttr blockName, closingText;
     unsigned sequence = 0;
     std::vector<ReplyPart> payload; // complete rows that come before `text`, over HTTP
     uint64_t payloadSize = 0;

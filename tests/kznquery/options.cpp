@@ -37,7 +37,7 @@ protected:
     static QueryOptions ofRun(const QueryOptions &query, const char *request)
     {
         QueryOptions options(query);
-        options.setFromContext(parseTree(request).get());
+        options.setFromContext(*parseTree(request));
         return options;
     }
 

@@ -175,15 +175,17 @@ TEST(Thread, CallsTerminationHooksOnceNewestFirst)
 {
     static std::string called;
     called.clear();
+    static TerminationHook a{[](bool pooled) { called += pooled ? "a+" : "a-"; }},
+        b{[](bool pooled) { called += pooled ? "b+" : "b-"; }};
     TestThread thread([] {
-        addThreadTerminationHook([](bool pooled) { called += pooled ? "a+" : "a-"; });
-        addThreadTerminationHook([](bool pooled) { called += pooled ? "b+" : "b-"; });
+        addThreadTerminationHook(a);
+        addThreadTerminationHook(b);
         callThreadTerminationHooks(true);
-        addThreadTerminationHook([](bool pooled) { called += pooled ? "c+" : "c-"; });
+        addThreadTerminationHook(a);
     });
     thread.start();
     thread.join();
-    EXPECT_EQ(called, "b+a+c-");
+    EXPECT_EQ(called, "b+a+a-");
 }
 
 TEST(PersistentThread, RunsOnOneThreadAndPassesEachFailureOnOnce)

@@ -94,8 +94,10 @@ private:
         if (isInputGrouped)
             return groups.lookAtNext(*inputStream);
         const unsigned most = abortEarly ? 1 : allRows;
-        const void *row = rows.lookAtNext(most);
-        return row ? row : rows.lookAtNext(most);
+        const void *row = nullptr;
+        for (unsigned ends = 0; !row && ends < 2; ++ends)
+            row = rows.lookAtNext(most);
+        return row;
     }
 
     IHVundAggregateArg &helper;
