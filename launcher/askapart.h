@@ -51,9 +51,9 @@ inline std::atomic<unsigned> &getSharedStep()
 /// Returns what is wrong with a library if the process that loaded it has not answered.
 inline std::string describeLostProcess(const char *library)
 {
-    const char *const text = "the process that loads it ends or hangs";
     const unsigned step = getSharedStep();
-    return step ? "Activity " + std::to_string(step) + ": " + text + findLineOfStep(library, step) : text;
+    return std::string(library) + ": " + (step ? "Activity " + std::to_string(step) + ": " : "") +
+           "the process that loads it ends or hangs" + (step ? findLineOfStep(library, step) : "");
 }
 
 /// Returns why load() fails, or nothing. The code of a library may also end the process that loads it, or never return.

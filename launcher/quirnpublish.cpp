@@ -15,8 +15,10 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 static constexpr char usage[] =
@@ -164,10 +166,12 @@ static uint64_t publishQueries(std::vector<QueryToPublish> &queries, const char 
     return change;
 }
 
-/// Waits until the nodes serve these queries as they were changed last.
-static void awaitService(ServingNodes &nodes, uint64_t change, const std::vector<std::string> &queries)
+/// Waits until the nodes serve these queries as they were changed last. The turn ends when the nodes that are there
+/// have tried, so that the next process cannot be blamed for this change, and does not wait for nodes that are away.
+static void awaitService(ServingNodes &nodes, uint64_t change, const std::vector<std::string> &queries,
+                         std::optional<PublishingTurn> &turn)
 {
-    if (const std::string note = nodes.waitUntilServed(change, queries); !note.empty())
+    if (const std::string note = nodes.waitUntilServed(change, queries, [&] { turn.reset(); }); !note.empty())
         fprintf(stderr, "Note: %s\n", note.c_str());
     tidyUp();
 }
@@ -220,7 +224,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     const Trial::Result tried =
         options.queryAttribute("@trial") ? tryLibraries(options, querySet, libraries, id) : Trial::Result();
     connectToStore(options, !removesQueries);
-    const PublishingTurn turn; // until the nodes serve the change, so that the next one cannot be blamed for it
+    std::optional<PublishingTurn> turn(std::in_place);
     ServingNodes nodes(options, querySet.c_str());
     nodes.noteFailures();
     uint64_t change = 0; // the last change that nodes have to serve
@@ -246,7 +250,7 @@ static Outcome work(const IPropertyTree &options, std::vector<const char *> libr
     if (!change && (waits || !options.queryAttribute("@trial")))
         change = requestReload();
     if (waits)
-        awaitService(nodes, change, changed);
+        awaitService(nodes, change, changed, turn);
     return areSound ? Outcome::Done : Outcome::Partly;
 }
 

@@ -12,10 +12,13 @@
 #include "platform/store/noderecord.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <functional>
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
 
 class ServingNodes
 {
@@ -75,17 +78,24 @@ public:
     }
     /// Waits until all nodes serve the store's content as of that change. Throws which nodes do not, and why.
     /// `queries` has those that were published. If it is empty, a package map was: nodes serve it even if a query is
-    /// suspended, or fails without having a package. Returns a note for the user, or an empty text.
-    std::string waitUntilServed(uint64_t published, const std::vector<std::string> &queries,
-                                unsigned patienceMs = 60000) const
+    /// suspended, or fails without having a package. Returns a note for the user, or an empty text. Calls haveTried()
+    /// once all nodes that are there have loaded the change, or have failed to: others may publish then.
+    std::string waitUntilServed(
+        uint64_t published, const std::vector<std::string> &queries, const std::function<void()> &haveTried = [] {},
+        unsigned patienceMs = 60000) const
     {
-        constexpr unsigned withFailuresMs = 15000, pauseMs = 50;
+        constexpr unsigned withFailuresMs = 15000, silentMs = 3000, pauseMs = 50;
+        bool isTold = false;
         for (const ElapsedTimer timer;; sleepMs(pauseMs)) {
             const Missing missing = tryFindMissing(published, queries);
+            if (!missing.isTrying)
+                haveTried();
             if (missing.text.empty())
                 return missing.note;
             if (timer.elapsedMs() > (missing.mayFollow ? patienceMs : withFailuresMs))
-                throwError(MSGAUD_user, DllErrNotFound, missing.text.c_str());
+                throwError(MSGAUD_user, DllErrNotFound, ("Published, but " + missing.text).c_str());
+            if (timer.elapsedMs() > silentMs && !std::exchange(isTold, true))
+                fprintf(stderr, "Published. Still waiting, because %s\n", missing.text.c_str());
         }
     }
 
@@ -94,6 +104,7 @@ private:
     {
         std::string text;       // empty: nothing is missing
         bool mayFollow = false; // false: the nodes have tried and failed
+        bool isTrying = false;  // a node that is there has not loaded the change yet
         std::string note;
     };
 
@@ -103,12 +114,12 @@ private:
         try {
             Missing missing = findMissing(published, queries);
             if (!missing.text.empty())
-                missing.text.insert(0, "Published, but some nodes do not serve the new version:");
+                missing.text.insert(0, "some nodes do not serve the new version:");
             return missing;
         } catch (IPilkClient_Exception *e) {
             Owned<IException> failure(e);
-            StringBuffer text("Published, but it is not known whether the nodes serve it: ");
-            return {e->errorMessage(text).text(), true, {}};
+            StringBuffer text("it is not known whether the nodes serve it: ");
+            return {e->errorMessage(text).text(), true, true, {}};
         }
     }
     Missing findMissing(uint64_t published, const std::vector<std::string> &queries) const
@@ -126,6 +137,7 @@ private:
             if (node.servedChange < published) {
                 missing.text += name + (node.isConnected ? "has not loaded it yet" : "is not connected to the store");
                 missing.mayFollow = true;
+                missing.isTrying |= node.isConnected;
             }
             for (const NodeRecord::Behind &behind : node.behind) {
                 const bool isOwn = behind.querySet == querySet; // others may call its libraries
@@ -182,7 +194,7 @@ private:
             if (isAnyThere && !isThere(cluster))
                 continue;
             for (const auto &[address, node] : cluster)
-                if (node.querySets.count(querySet) && (node.isShared || isAnyThere || mayServeUnseen))
+                if (node.querySets.count(querySet) && (node.isShared || isAnyThere || (mayServeUnseen && node.session)))
                     visit(address, node);
         }
     }

@@ -29,6 +29,14 @@
 #include <unistd.h>
 #include <vector>
 
+/// Returns null if the store belongs to the user of this process, or does not exist.
+inline const passwd *findOtherOwnerOfStore()
+{
+    StringBuffer place;
+    struct stat store;
+    return !stat(getStorePlace(place).text(), &store) && store.st_uid != geteuid() ? getpwuid(store.st_uid) : nullptr;
+}
+
 /// `mayCreate` means that an option may allow the creation of a new store.
 inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
 {
@@ -43,7 +51,10 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
     if (initClientProcess(group.get(), StoreRoleTool, connectTimeoutMs, mustExist))
         return;
     StringBuffer place, reason;
-    const bool isMissing = access(getStorePlace(place).append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
+    if (const passwd *owner = access(getStorePlace(place).text(), W_OK) ? findOtherOwnerOfStore() : nullptr)
+        throwErrorf(MSGAUD_user, EACCES, "The cluster store %s belongs to %s. Start this program as %s", place.text(),
+                    owner->pw_name, owner->pw_name);
+    const bool isMissing = access(place.append("/store.db").text(), F_OK) != 0 && errno == ENOENT;
     throwErrorf(
         MSGAUD_user, DllErrNotFound, "The cluster store cannot be reached (%s)%s%s", getStoreFailure(reason).text(),
         mustExist && isMissing ? ". Start this program in the same folder and with the same configuration as the node"
@@ -54,13 +65,11 @@ inline void connectToStore(const IPropertyTree &options, bool mayCreate = false)
 /// A node that runs as another user could not read files that root writes. So root continues as the owner of the store.
 inline void becomeOwnerOfStore()
 {
-    StringBuffer place;
-    struct stat store;
-    const passwd *const owner =
-        !geteuid() && !stat(getStorePlace(place).text(), &store) && store.st_uid ? getpwuid(store.st_uid) : nullptr;
+    const passwd *const owner = geteuid() ? nullptr : findOtherOwnerOfStore();
     if (!owner)
         return;
-    fprintf(stderr, "Continuing as %s, the owner of %s\n", owner->pw_name, place.text());
+    StringBuffer place;
+    fprintf(stderr, "Continuing as %s, the owner of %s\n", owner->pw_name, getStorePlace(place).text());
     if (initgroups(owner->pw_name, owner->pw_gid) || setgid(owner->pw_gid) || setuid(owner->pw_uid))
         throwErrorf(MSGAUD_user, errno, "Cannot continue as %s: %s", owner->pw_name, strerror(errno));
 }

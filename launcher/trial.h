@@ -53,7 +53,7 @@ public:
             for (std::string id, reason, workunit; isWhole && read(said, id);) {
                 isWhole = read(said, reason) && read(said, workunit);
                 if (!isWhole)
-                    reason = libraries[id] + ": " + describeLostProcess(libraries[id].c_str());
+                    reason = describeLostProcess(libraries[id].c_str());
                 if (reason.empty()) {
                     result.workunits[id] = workunit;
                     continue;

@@ -8,7 +8,7 @@ struct CountMatches : JoinRows
     size32_t transformGroup(ARowBuilder &out, const void *, const void *, unsigned count, const void **,
                             unsigned) override
     {
-        return total.write(out).put(count).finish();
+        return total.write(out).put(count).skip().skip().finish();
     }
 };
 

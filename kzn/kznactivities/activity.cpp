@@ -130,7 +130,11 @@ IMessagePacker *CQuirnAgentActivity::process()
     isProcessed = true;
     const observe::SectionClock clock(basefactory.times);
     Owned<IMessagePacker> output(QOQ->createOutputStream(queryHeader(), false, logctx));
-    doProcess(*output);
+    try {
+        doProcess(*output);
+    } catch (const std::exception &) { // the query's code fails in the same way on an agent and on the server
+        throw takeCaught();
+    }
     return isAborted() ? nullptr : output.detach();
 }
 

@@ -160,6 +160,7 @@ private:
     const void *readRow()
     {
         while (IColumnProvider *columns = rows->queryNext()) {
+            ++numRows;
             NullDiskCallback callback;
             RtlDynamicRowBuilder builder(rowAllocator.get());
             const size32_t size = rowTransformer->transform(builder, columns, &callback);
@@ -169,7 +170,8 @@ private:
         tellUnknownField(rows->findUnknown());
         return nullptr;
     }
-    /// Refuses a name that is probably misspelt. Otherwise the rows may just leave out what the query reads.
+    /// Refuses a name that is probably misspelt, and several rows without any field that the query reads. A single row
+    /// may just leave out its empty values.
     void tellUnknownField(const UnknownField &unknown) const
     {
         if (unknown.name.empty())
@@ -178,6 +180,8 @@ private:
         text.appendFormat("the query knows no field of these rows, such as \"%.100s\"", unknown.name.c_str());
         if (!unknown.meant.empty())
             throwErrorf(MSGAUD_user, errorBadText, "%s; did you mean \"%s\"?", text.text(), unknown.meant.c_str());
+        if (numRows > 1)
+            throwErrorf(MSGAUD_user, errorBadText, "%s. Check the spelling", text.text());
         if (isDueAgain((datasetName.get() + std::string(text.text())).c_str()))
             DBGLOG("%s: %s", datasetName.get(), text.text());
     }
@@ -185,6 +189,7 @@ private:
     const Owned<ITreeRows> rows;
     const Linked<IXmlToRowTransformer> rowTransformer;
     const StringAttr datasetName;
+    unsigned numRows = 0; // read so far
 };
 } // namespace
 

@@ -21,6 +21,7 @@
 #include "platform/runtime/textwriters.h"
 #include "platform/threads/thread.h"
 #include "platform/tree/xml.h"
+#include "platform/web/safesocket.h"
 #include "platform/workunit/workunit.h"
 
 constexpr unsigned heartBeatMs = 30000;
@@ -210,13 +211,14 @@ bool CQuirnServerContext::mayStartOver() const
     return requestCameAt && !(client && client->bytesOut());
 }
 
-void CQuirnServerContext::noteWaiting(bool isWaiting)
+/// The run waits for row memory that others have. Others may run in its place until it has ended, so it never takes one
+/// from a short request when it goes on.
+void CQuirnServerContext::leavePlace()
 {
-    if (!waitingWatcher || waitingWatcher(isWaiting) || !isWaiting)
-        return;
-    waitingWatcher(false);
-    throwError(MSGAUD_operator, errorTooManyActiveQueries,
-               "Too many requests wait for row memory. The option totalMemoryLimit sets its size");
+    SafeSocket *client = queryClient();
+    if (client && !client->queryPlace().leave())
+        throwError(MSGAUD_operator, errorTooManyActiveQueries,
+                   "Too many requests wait for row memory. The option totalMemoryLimit sets its size");
 }
 
 void CQuirnServerContext::process()
@@ -575,10 +577,15 @@ void CQuirnServerContext::checkClientsRows(IOutputMetaData &format, bool isGroup
         protocol->checkRows(StoredRowsText(format, isGrouped, rows));
 }
 
+SafeSocket *CQuirnServerContext::queryClient() const
+{
+    auto *response = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
+    return response ? response->querySafeSocket() : nullptr;
+}
+
 SafeSocket *CQuirnServerContext::queryNativeClient() const
 {
-    auto *native = dynamic_cast<IZorvNativeProtocolResponse *>(protocol);
-    return native && (protocolFlags & ProtocolFlag_Native) ? native->querySafeSocket() : nullptr;
+    return protocolFlags & ProtocolFlag_Native ? queryClient() : nullptr;
 }
 
 IWorkUnitRowReader *CQuirnServerContext::createStreamedRawRowReader(IEngineRowAllocator *rowAllocator, bool isGrouped,

@@ -36,9 +36,6 @@ public:
     /// Call this before `process`. The function is told when a debugger holds the run, or when the run is held back
     /// because it was too quick, and when this is over. It returns false if there is no place for this.
     virtual void watchHolding(std::function<bool(bool isHeld)>) {}
-    /// Call this before `process`. The function is told when a thread of the run waits for row memory that others have,
-    /// and when this is over, so that other requests can run meanwhile. It returns false if too many wait.
-    virtual void watchWaiting(std::function<bool(bool isWaiting)>) {}
     /// Call this before `process`. The function gets the name of each graph before it runs.
     virtual void watchGraphs(std::function<void(const char *graph)>) {}
     /// Call this before `process`. The function says whether the request can start over with another version of the

@@ -44,7 +44,6 @@ public:
     IGlobalCodeContext *queryGlobalCodeContext() override { return this; }
     IEngineContext *queryEngineContext() override { return this; }
     void watchHolding(std::function<bool(bool isHeld)> watcher) override { holdingWatcher = std::move(watcher); }
-    void watchWaiting(std::function<bool(bool isWaiting)> watcher) override { waitingWatcher = std::move(watcher); }
     bool noteHeld(bool isHeld) { return !holdingWatcher || holdingWatcher(isHeld); }
     void watchGraphs(std::function<void(const char *graph)> watcher) override { graphWatcher = std::move(watcher); }
     void executeGraph(const char *name, bool realVund, unsigned parentExtractSize, const void *parentExtract) override
@@ -59,7 +58,7 @@ public:
     bool hasGivenWay() const override { return gaveWay; }
     uint64_t cameAt() const override { return isOnce ? 0 : requestCameAt ? requestCameAt : startCycles; }
     bool mayStartOver() const override;
-    void noteWaiting(bool isWaiting) override;
+    void leavePlace() override;
     void process() override;
     bool releaseRows() override;
     void done(bool failed) override;
@@ -186,7 +185,8 @@ private:
         LogResetInit // not decided yet
     };
 
-    SafeSocket *queryNativeClient() const; // null if there is none
+    SafeSocket *queryClient() const;       // null if there is none
+    SafeSocket *queryNativeClient() const; // null also for HTTP
 
     // Creation.
     void prepare();
@@ -235,7 +235,6 @@ private:
     const bool isOnce = false;
     std::function<void(const char *graph)> graphWatcher;
     std::function<bool(bool isHeld)> holdingWatcher;
-    std::function<bool(bool isWaiting)> waitingWatcher;
     IRunCheck *outerRun = nullptr; // null unless `isOnce`; ends the run when nobody needs the values any more
     CQuirnServerDebugContext *debugSession = nullptr; // the same as `debugContext`; null unless the run is being
                                                       // debugged

@@ -69,8 +69,7 @@ public:
     void startSpan(const char *id, const char *querySetName, const char *queryName, const NameValueSet *headers,
                    const SpanTimeStamp &started) override;
 
-    const uint64_t cameAt;                   // in cycles
-    std::atomic<unsigned> threadsWaiting{0}; // for row memory that others have
+    const uint64_t cameAt; // in cycles
 
     const ContextLogger &queryLogger() const { return logctx; }
     /// Returns null before initQuery.

@@ -37,13 +37,8 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxThreadsActive = count; }
     unsigned incActiveThreadCount() override { return threadsActive++; }
     void decActiveThreadCount() override { threadsActive--; }
-    unsigned noteHeld(bool isHeld) override { return isHeld ? ++threadsHeld : --threadsHeld; }
-    unsigned getMostHeld() const override { return 2 * poolSize; }
-    /// Lends a limited number of places, so that clients cannot take all threads.
-    unsigned getLentPlaces() const override
-    {
-        return std::min<unsigned>(threadsHeld, getMostHeld()) + std::min<unsigned>(numWaiting, mostWaiting());
-    }
+    bool noteHeld(bool isHeld) override { return (isHeld ? ++threadsHeld : --threadsHeld) <= mostLent(); }
+    unsigned getLentPlaces() const override { return std::min<unsigned>(threadsHeld, mostLent()); }
 
     void addAccess(bool allow, bool allowBlind, const char *ip, const char *mask, const char *query,
                    const char *errorMsg, int errorCode) override
@@ -79,14 +74,7 @@ public:
     bool changesAnything(const IPropertyTree &command) const override { return isChangingCommand(command); }
 
 private:
-    unsigned mostWaiting() const { return 4 * poolSize; }
-    /// Returns false if too many requests wait for row memory.
-    bool noteWaiting(QuirnProtocolMsgContext &request, bool isWaiting)
-    {
-        if (isWaiting ? request.threadsWaiting++ : --request.threadsWaiting)
-            return true; // another member of the array waits, too
-        return (isWaiting ? ++numWaiting : --numWaiting) <= mostWaiting();
-    }
+    unsigned mostLent() const { return 6 * poolSize; } // so that the threads do not run out
     static QuirnProtocolMsgContext &needContext(IZorvProtocolMsgContext *msgctx);
     void refuseCommandsOfClients() const;
 
@@ -101,7 +89,6 @@ private:
     // These are kept apart from the members that requests only read.
     alignas(coreSpacing) std::atomic<unsigned> threadsActive{0};
     std::atomic<unsigned> maxThreadsActive{0}, threadsHeld{0};
-    std::atomic<unsigned> numWaiting{0}; // for row memory that others have
 };
 
 // ---- Who may ask -----------------------------------------------------------------------------------------------
@@ -187,11 +174,7 @@ void appendSections(QuirnProtocolMsgContext &context, const IPropertyTree &reque
     writer->outputString(summary.length(), summary.text(), "SummaryStats");
 }
 
-[[noreturn]] void throwGaveWay()
-{
-    throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries,
-                                "Requests that came earlier need the row memory");
-}
+constexpr char gaveWay[] = "Requests that came earlier need the row memory. Send the request again";
 
 void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IPropertyTree *msg,
                                       IZorvProtocolResponse *response, unsigned flags, PTreeReaderOptions xmlReadFlags,
@@ -204,8 +187,10 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     LogContextScope logging(&logctx);
     Owned<IQuirnServerContext> run(
         context.queryQueryFactory()->createContext(msg, response, flags, logctx, xmlReadFlags, target));
-    run->watchHolding([this](bool isHeld) { return noteHeld(isHeld) <= poolSize / 2; });
-    run->watchWaiting([this, &context](bool isWaiting) { return noteWaiting(context, isWaiting); });
+    run->watchHolding([this](bool isHeld) {
+        noteHeld(isHeld);
+        return threadsHeld <= poolSize / 2;
+    });
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     if (!context.queryQueryFactory()->changesAnything())
@@ -215,8 +200,8 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         run->process();
         if (context.hasOtherVersion()) // some part of the run has handled the failure
             throwError(errorNoReply, "Not all nodes have this version of the query yet. Send the request again");
-        if (run->hasGivenWay())
-            throwGaveWay();
+        if (run->hasGivenWay()) // as above
+            throwError(MSGAUD_operator, errorTooManyActiveQueries, gaveWay);
         statsWuid.append(run->queryStatsWuid());
         const QueryRunFigures own = figuresOf(*run);
         figures += own;
@@ -233,7 +218,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
         run->done(true);
         if (run->hasGivenWay() && response->takeBack()) {
             dropCaught();
-            throwGaveWay();
+            throw new ErrorOf<IGaveWay>(MSGAUD_operator, errorTooManyActiveQueries, gaveWay);
         }
         context.rethrowWithCause();
     }

@@ -121,11 +121,10 @@ public:
     virtual void setMaxActiveThreads(unsigned count) = 0;
     virtual unsigned incActiveThreadCount() = 0; ///< returns the number before the call
     virtual void decActiveThreadCount() = 0;
-    /// Notes that one of the requests waits for a debugger, its client or the disk, or that this is over. Other
-    /// requests may run in its place meanwhile. Returns how many wait. If these are more than getMostHeld, no others
-    /// run in place of this one.
-    virtual unsigned noteHeld(bool) { return 0; }
-    virtual unsigned getMostHeld() const { return getPoolSize(); }
+    /// Notes that one of the requests leaves its place, because it waits for a debugger, its client, the disk or row
+    /// memory, or that this is over. Another one may run there meanwhile. Returns false if too many have left theirs,
+    /// so that none runs in place of this one.
+    virtual bool noteHeld(bool) { return true; }
     virtual unsigned getLentPlaces() const { return 0; }
 
     /// Appends a rule. The last rule that matches a request decides. Null texts are left out, and an `errorCode` of -1

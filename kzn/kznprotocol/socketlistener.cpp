@@ -219,25 +219,25 @@ bool ProtocolSocketListener::isEnding() const { return isStopping || isLeaving; 
 
 bool ProtocolSocketListener::lendPlace(bool isLent)
 {
-    if (sink->noteHeld(isLent) <= sink->getMostHeld() || !isLent)
+    if (sink->noteHeld(isLent) || !isLent)
         return true;
     sink->noteHeld(false);
+    arePlacesMissing = true;
     return false;
 }
 
-void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory)
+void ProtocolSocketListener::noteWaiting(bool isWaiting, uint64_t memory, RunPlace &place)
 {
     if (!isWaiting) {
         requestMemory.lend(-memory);
-        lendPlace(false);
         return;
     }
-    if (lendPlace(true)) {
+    if (place.leave()) {
         if (requestMemory.lend(memory) <= requestMemory.queryLimit() / 2)
             return;
-        noteWaiting(false, memory);
+        requestMemory.lend(-memory);
+        arePlacesMissing = true;
     }
-    arePlacesMissing = true;
     throwError(MSGAUD_operator, errorTooManyActiveQueries, "Too many requests wait for their clients");
 }
 

@@ -5,6 +5,7 @@
 #include "platform/securesocket/securesocket.h"
 #include "platform/threads/pool.h"
 #include "platform/threads/thread.h"
+#include "platform/web/replypart.h"
 
 #include <atomic>
 
@@ -48,9 +49,9 @@ public:
     /// Returns the next client for a worker that has finished with one. Null: there is none, and the worker is free.
     std::unique_ptr<ClientSession> nextSession();
     void waitForClient(std::unique_ptr<ClientSession> session); ///< until it sends something, or reads on
-    /// Notes that a run begins, or ends, to wait for its client. Others get its place, and as much memory as its
-    /// request holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
-    void noteWaiting(bool isWaiting, uint64_t memory);
+    /// Notes that a run begins, or ends, to wait for its client. It leaves its place, and meanwhile others get as much
+    /// memory as its request holds. Throws if too many wait, so clients never take all threads, nor all of the memory.
+    void noteWaiting(bool isWaiting, uint64_t memory, RunPlace &place);
     /// Notes that a run leaves its place for others, or has ended. Returns false if too many have left theirs.
     bool lendPlace(bool isLent);
     IZorvNativeProtocolMsgSink &nativeSink() const { return *sink; }
@@ -96,5 +97,5 @@ private:
     WaitingClients waiting GUARDED_BY(crit);   // empty unless all workers are taken
     std::atomic<unsigned> numServing{0};       // workers with a client; only changed under the lock
     std::atomic<bool> isCrowded{false};        // clients wait for a worker
-    std::atomic<bool> arePlacesMissing{false}; // a run could not wait for its client
+    std::atomic<bool> arePlacesMissing{false}; // a run could not leave its place
 };

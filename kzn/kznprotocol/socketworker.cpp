@@ -45,8 +45,9 @@ void QuirnSocketWorker::serveClient()
             return;
     }
     Owned<SafeSocket> served(new SafeSocket(session->socket.getLink(), &session->fields));
-    served->keepUnsent(
-        [this, &room = served->requestRoom()](bool isWaiting) { listener.noteWaiting(isWaiting, room.queryHeld()); });
+    served->keepUnsent([this, &client = *served](bool isWaiting) {
+        listener.noteWaiting(isWaiting, client.requestRoom().queryHeld(), client.queryPlace());
+    });
     served->queryPlace().setLender([&listener = listener](bool isLent) { return listener.lendPlace(isLent); });
     const auto setClient = [this](SafeSocket *newClient) {
         LockScope block(clientCrit);

@@ -17,7 +17,7 @@
 #include <cstddef>
 #include <cstring>
 #include <ctime>
-#include <fstream>
+#include <deque>
 #include <initializer_list>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
@@ -35,21 +35,23 @@
 namespace {
 
 /// What one try has shown of a step.
-struct StepMistake
+struct Finding
 {
     size_t step;
-    // How many tries have to show it so that it is told, and so that it counts as known.
-    byte toTell, toKnow;
+    bool isGuess; // or else it is known if all tries show it
+    byte toTell;  // how many tries have to show it
     char text[1500];
 };
-constexpr byte once = 1, twice = 2, always = 3, never = 4;
+constexpr byte once = 1, twice = 2, always = 3;
 
 /// One step of a loaded query.
 struct LoadedStep
 {
-    std::string findLine() const
+    std::string describe(const std::string &mistake) const
     {
-        return findLineOfStep(activity.queryQueryFactory().queryDll()->queryPath(), activity.queryId());
+        const unsigned id = activity.queryId();
+        const char *const library = activity.queryQueryFactory().queryDll()->queryPath();
+        return "Activity " + std::to_string(id) + ": " + mistake + findLineOfStep(library, id);
     }
     const ActivityArray &graph;
     const IQuirnServerActivityFactory &activity;
@@ -64,27 +66,20 @@ public:
     {
         const char *parameter, *text, *number; // of the request, and of rows
     };
-    struct Given // what the code has got until now
-    {
-        bool parameters, rows;
-    };
 
-    MadeUpValues(const LoadedStep &step, const Texts &texts, Given &given) : step(step), texts(texts), given(given) {}
+    MadeUpValues(const LoadedStep &step, const Texts &texts) : step(step), texts(texts) {}
+    ~MadeUpValues() { free(memory); }
 
-    const byte *makeRow(IOutputMetaData *format)
-    {
-        given.rows = true;
-        return rtlTryRow(format, texts.text, texts.number);
-    }
+    const byte *makeRow(IOutputMetaData *format) const { return rtlTryRow(format, texts.text, texts.number); }
     void getResultString(unsigned &length, char *&text, const char *, unsigned) override
     {
-        given.parameters = true;
+        hadParameters = true;
         length = unsigned(strlen(texts.parameter));
         text = rtlCopyText(texts.parameter);
     }
     bool getResultBool(const char *, unsigned) override
     {
-        given.parameters = true;
+        hadParameters = true;
         return *texts.parameter;
     }
     IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
@@ -98,10 +93,18 @@ public:
     }
 
     const LoadedStep &step;
-    bool asksForQuery = false;
+    bool asksForQuery = false, hadParameters = false;
+    // Helpers may keep these.
+    struct File : FetchVirtualFieldCallback, IVundIndexCallback
+    {
+        File() : FetchVirtualFieldCallback(0) {}
+        const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
+    } file;
+    void *const memory = calloc(1, 1 << 20); // for the numbers of distributions and sets
 
 private:
-    /// Its results have no rows, but the address of a row that is tried. So they are known where the helper puts them.
+    /// Its results have no rows. But code that knows that there is one can read it, and it shows their format where the
+    /// helper puts them.
     struct EmptyGraph : CInterfaceOf<IVundChildGraph>, CInterfaceOf<IOxtGraphResults>
     {
         EmptyGraph(MadeUpValues &values, const ActivityArray &graph) : values(values), graph(graph) {}
@@ -114,7 +117,7 @@ private:
                 const Owned<IHVundArg> helper(&graph.serverItem(i).getHelper());
                 auto *result = dynamic_cast<IHVundLocalResultWriteArg *>(helper.get());
                 if (result && result->querySequence() == id)
-                    rows = (const byte **)values.makeRow(result->queryOutputMeta());
+                    rows = &values.children.emplace_back(values.makeRow(result->queryOutputMeta()));
             }
         }
         void getDictionaryResult(unsigned &, const byte **&, unsigned) override { throwUnexpectedCall("dictionary"); }
@@ -124,16 +127,11 @@ private:
     };
 
     const Texts texts;
-    Given &given;
+    std::deque<const byte *> children;
 };
 
 /// What operations get, by the types of their parameters.
-class MadeUpArguments : IIndexReadContext,
-                        IVundIndexCallback,
-                        IVundBlobCreator,
-                        IHVundGroupAggregateCallback,
-                        IMatchedResults,
-                        IMatchWalker
+class MadeUpArguments : IIndexReadContext, IVundBlobCreator, IHVundGroupAggregateCallback, IMatchedResults, IMatchWalker
 {
 public:
     MadeUpArguments(MadeUpValues &values, const std::vector<IOutputMetaData *> &rows)
@@ -157,7 +155,8 @@ public:
     operator IXmlWriter &() { return xml; }
     operator ICsvFieldWriter &() { return csv; }
     operator IIndexReadContext *() { return this; }
-    operator IVundIndexCallback *() { return this; }
+    operator IVundDiskCallback *() { return &values.file; }
+    operator IVundIndexCallback *() { return &values.file; }
     operator IVundBlobCreator *() { return this; }
     operator IHVundGroupAggregateCallback *() { return this; }
     operator IMatchedResults *() { return this; }
@@ -173,17 +172,9 @@ public:
     operator unsigned &() { return numbers[nextNumber++]; }
     operator uint64_t &() { return counter; }
     operator char *&() { return text; }
-    operator void *() { return accumulator; }
-    operator unsigned *() // of the sets; the helper keeps it
-    {
-        static unsigned counts[1000];
-        return counts;
-    }
-    operator int64_t *()
-    {
-        static int64_t limits[1000];
-        return limits;
-    }
+    operator void *() { return values.memory; }
+    operator unsigned *() { return static_cast<unsigned *>(values.memory); }
+    operator int64_t *() { return static_cast<int64_t *>(values.memory); }
 
     void restart() { nextRow = nextNumber = nextBuilder = 0; }
     ARowBuilder &queryRow() { return builders[0]; }
@@ -201,7 +192,6 @@ private:
         StringBuffer condition;
         conditions += Owned<const IFieldFilter>(taken)->describe(condition).text();
     }
-    const byte *lookupBlob(uint64_t) override { throwUnexpectedCall("lookupBlob"); }
     uint64_t createBlob(size32_t, const void *) override { return 0; }
     void processRow(const void *) override {}
     bool getMatch(const char *, size32_t &length, const char *&match) override
@@ -230,10 +220,17 @@ private:
     Owned<IOxtGraphResults> results;
     const Owned<IException> failure{makeError(errorInternal, "")};
     std::string conditions;
-    alignas(16) byte accumulator[4096] = {};
 };
 
-/// Calls the operations of a helper once.
+/// What one call of all operations of a helper has shown.
+struct Outcome
+{
+    bool hasBegun = false, ignoresQuery = false, hadParameters = false;
+    Owned<IException> mistake; // a wrong format or name, or a missing function
+    std::string results;       // of all operations
+};
+
+/// Calls the operations of a helper, until one fails.
 class HelperRun : public Operations<HelperRun>
 {
 public:
@@ -241,26 +238,28 @@ public:
         : Operations(values.step.activity.getKind(), helper), values(values)
     {
         const auto &[graph, activity, isInChildQuery] = values.step;
-        attempt(false, [&] {
+        try {
             helper.create(&values, nullptr, nullptr);
             helper.begin(isInChildQuery ? values.makeRow(activity.queryExtractFormat()) : nullptr, nullptr);
-            hasBegun = true;
-        });
-        Formats inputs;
-        for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
-            if (const unsigned source = activity.getInput(i, output); source != NotFound)
-                inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
-        if (hasBegun)
-            attempt(false, [&] { callAll(inputs); });
-    }
-    bool runsQuery() const // some kinds do so without being asked
-    {
-        return values.asksForQuery || as<IHVundLoopArg>() || as<IHVundGraphLoopArg>() || as<IHVundRemoteArg>();
+            outcome.hasBegun = true;
+            Formats inputs;
+            for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
+                if (const unsigned source = activity.getInput(i, output); source != NotFound)
+                    inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
+            callAll(inputs);
+            unsigned id;
+            outcome.ignoresQuery = activity.queryChildQuery(0, id) && !values.asksForQuery && !as<IHVundLoopArg>() &&
+                                   !as<IHVundGraphLoopArg>() && !as<IHVundRemoteArg>(); // these run it without asking
+        } catch (...) {
+            Owned<IException> failure(takeCaught());
+            const int code = failure->errorCode();
+            if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || code == RtlErrMissingOperation)
+                outcome.mistake = std::move(failure);
+        }
+        outcome.hadParameters = values.hadParameters;
     }
 
-    bool hasBegun = false;
-    Owned<IException> mistake; // the first failure that a wrong format, name or function causes
-    std::string results;       // of all operations
+    Outcome outcome;
 
 private:
     friend Operations;
@@ -272,7 +271,16 @@ private:
         if (!(as<InterfaceOf<Calls>>() || ...))
             return last;
         MadeUpArguments arguments(values, rows);
-        (attempt(areNeeded, [&] { last = callOne(made, arguments, operations); }), ...);
+        const auto call = [&](auto operation) {
+            try {
+                last = callOne(made, arguments, operation);
+            } catch (IException *e) {
+                if (areNeeded || e->errorCode() != RtlErrMissingOperation)
+                    throw;
+                e->Release();
+            }
+        };
+        (call(operations), ...);
         return last;
     }
     template <class I, class Function> static I *interfaceOf(Function I::*);
@@ -294,21 +302,8 @@ private:
         else
             std::apply(call, inOrder);
         const bool hasAddresses = !made || made->getMetaFlags() & MDFneeddestruct;
-        results += std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
+        outcome.results += std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
         return result;
-    }
-    template <class Call> void attempt(bool isNeeded, Call call)
-    {
-        if (mistake)
-            return;
-        try {
-            call();
-        } catch (...) {
-            Owned<IException> failure(takeCaught());
-            const int code = failure->errorCode();
-            if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || (isNeeded && code == RtlErrMissingOperation))
-                mistake = std::move(failure);
-        }
     }
 
     MadeUpValues &values;
@@ -318,38 +313,44 @@ private:
 class CodeCheck
 {
 public:
-    struct Verdict
+    explicit CodeCheck(const std::vector<LoadedStep> &steps)
+        : steps(steps), numAll(steps.size() * numTries),
+          shared(*static_cast<Shared *>(
+              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
     {
-        const LoadedStep &step;
-        bool isKnown; // or else a guess
-        std::string text;
-    };
-    static std::vector<Verdict> judge(const std::vector<LoadedStep> &steps)
+        while (shared.next < numAll)
+            tryOthers();
+    }
+    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
+
+    /// Throws what is known to be wrong.
+    std::vector<std::string> getNotes() const
     {
-        CodeCheck check(steps);
-        while (check.shared.next < check.numAll)
-            check.tryOthers();
-        return check.weigh();
+        std::vector<std::string> notes;
+        const Finding *const begin = shared.found, *const end = begin + shared.count;
+        for (const Finding *one = begin; one != end; ++one) {
+            const auto isSame = [one](const Finding &other) {
+                return other.step == one->step && !strcmp(other.text, one->text);
+            };
+            const auto shown = std::count_if(one, end, isSame);
+            if (shown < one->toTell || std::any_of(begin, one, isSame))
+                continue;
+            notes.push_back(steps[one->step].describe(one->text));
+            if (!one->isGuess && shown == numTries)
+                throwError(MSGAUD_user, errorInternal, notes.back().c_str());
+        }
+        return notes;
     }
 
 private:
     struct Shared // by both processes
     {
         size_t next; // counts the tries of all steps
-        MadeUpValues::Given given;
         unsigned count;
-        StepMistake found[200];
+        Finding found[200];
     };
     static constexpr MadeUpValues::Texts tries[]{{"", "1", "1"}, {"1", "2", "2"}, {"2001-01-01", "2001-01-01", "100"}};
     static constexpr size_t numTries = std::size(tries);
-
-    explicit CodeCheck(const std::vector<LoadedStep> &steps)
-        : steps(steps), numAll(steps.size() * numTries),
-          shared(*static_cast<Shared *>(
-              mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)))
-    {
-    }
-    ~CodeCheck() { munmap(&shared, sizeof(Shared)); }
 
     /// Until the last try, or one that ends the process.
     void tryOthers()
@@ -367,12 +368,14 @@ private:
         if (shared.next >= numAll)
             return;
         const int signal = WIFSIGNALED(end) ? WTERMSIG(end) : 0;
-        const bool hadRows = shared.given.rows, isFirst = shared.next % numTries == 0;
-        if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL)
-            note(hadRows && !isFirst ? twice : once, hadRows ? never : always,
-                 std::string("The code of the helper fails when it is tried: ") + strsignal(signal) +
-                     ". A request that causes this ends the node");
-        ++shared.next;
+        if (signal == SIGSEGV || signal == SIGBUS || signal == SIGFPE || signal == SIGILL) {
+            note(shared.next % numTries ? twice : once, std::string("The code of the helper fails when it is tried: ") +
+                                                            strsignal(signal) +
+                                                            ". If a request causes this, the node ends");
+            ++shared.next;
+        } else { // it wants more than to calculate, or waits
+            shared.next += numTries - shared.next % numTries;
+        }
     }
     void tryStep(const LoadedStep &step, size_t number)
     {
@@ -381,77 +384,47 @@ private:
         IOutputMetaData *const output = step.activity.queryOutputMeta();
         if (number == 1 && output && output->queryTypeInfo()) // the request may choose a field
             texts.parameter = output->queryTypeInfo()->nameOf(0);
-        Owned<IException> mistake;
-        std::string results;
-        bool hasBegun = false, runsQuery = false;
-        const auto run = [&](bool isEarly = false) {
-            MadeUpValues values(step, texts, shared.given = {});
-            rtlEarlyRequest = isEarly ? &values : nullptr;
-            const Owned<IHVundArg> helper(&step.activity.getHelper());
-            rtlEarlyRequest = nullptr;
-            rtlTakeNotes();
-            HelperRun run(*helper, values);
-            runsQuery = run.runsQuery();
-            hasBegun = run.hasBegun;
-            results = std::move(run.results);
-            mistake = std::move(run.mistake);
-        };
-        run();
-        if (!hasBegun && !mistake) { // perhaps a parameter has to be a number
+        Outcome usual = call(step, texts);
+        if (!usual.hasBegun && !usual.mistake) { // perhaps a parameter has to be a number
             texts.parameter = texts.number;
-            run();
+            usual = call(step, texts);
         }
         for (const std::string &text : rtlTakeNotes())
-            note(once, never, text);
-        const bool hadParameters = shared.given.parameters;
-        unsigned id;
-        if (!mistake && !runsQuery && step.activity.queryChildQuery(0, id))
-            note(always, never, "It has a child query, but does not run it");
+            note(once, text);
+        if (usual.ignoresQuery)
+            note(always, "It has a child query, but does not run it");
         // A name that only a request without parameters lacks is chosen by the request, as are those in onStart.
-        const byte toTell = number == 0 ? always : twice;
-        if (mistake && (hasBegun || !hadParameters))
-            note(mistake->errorCode() == RtlErrBadLayout ? toTell : once, always, messageOf(*mistake));
-        if (number != 1 || !hadParameters)
-            return;
-        const std::string usual = results;
-        run(true);
-        if (std::exchange(results, "") != usual && (run(), results == usual))
-            note(once, never,
-                 "The constructor of the helper calculates with a parameter, which gets its value only later. "
-                 "Calculate in onStart");
+        const bool isName = usual.mistake && usual.mistake->errorCode() == RtlErrBadLayout;
+        if (usual.mistake && (usual.hasBegun || !usual.hadParameters))
+            note(isName ? (number ? twice : always) : once, messageOf(*usual.mistake), false);
+        if (number == 1 && usual.hasBegun && usual.hadParameters && call(step, texts, true).results != usual.results &&
+            call(step, texts).results == usual.results)
+            note(once, "The constructor of the helper calculates with a parameter, which gets its value only later. "
+                       "Calculate in onStart");
     }
-    void note(byte toTell, byte toKnow, const std::string &text)
+    static Outcome call(const LoadedStep &step, const MadeUpValues::Texts &texts, bool isEarly = false)
+    {
+        MadeUpValues values(step, texts);
+        rtlEarlyRequest = isEarly ? &values : nullptr;
+        const Owned<IHVundArg> helper(&step.activity.getHelper());
+        rtlEarlyRequest = nullptr;
+        rtlTakeNotes();
+        return std::move(HelperRun(*helper, values).outcome);
+    }
+    void note(byte toTell, const std::string &text, bool isGuess = true)
     {
         if (text.empty() || shared.count == std::size(shared.found))
             return;
-        StepMistake &mistake = shared.found[shared.count++];
-        mistake.step = shared.next / numTries;
-        mistake.toTell = toTell;
-        mistake.toKnow = toKnow;
-        snprintf(mistake.text, sizeof(mistake.text), "%s", text.c_str());
-    }
-    std::vector<Verdict> weigh() const
-    {
-        std::vector<Verdict> verdicts;
-        const StepMistake *const begin = shared.found, *const end = begin + shared.count;
-        for (const StepMistake *one = begin; one != end; ++one) {
-            const auto isSame = [one](const StepMistake &other) {
-                return other.step == one->step && !strcmp(other.text, one->text);
-            };
-            const auto shown = std::count_if(one, end, isSame);
-            if (std::none_of(begin, one, isSame) && shown >= one->toTell)
-                verdicts.push_back({steps[one->step], shown >= one->toKnow, one->text});
-        }
-        return verdicts;
+        Finding &finding = shared.found[shared.count++];
+        finding = {shared.next / numTries, isGuess, toTell, ""};
+        snprintf(finding.text, sizeof(finding.text), "%s", text.c_str());
     }
 
     /// From now on, the process may only use its own memory.
     void becomeHarmless()
     {
-        constexpr rlim_t moreMemory = 256 << 20;
-        const rlimit none{0, 0}, memory{getAddressSpace() + moreMemory, RLIM_INFINITY};
+        const rlimit none{0, 0};
         setrlimit(RLIMIT_CORE, &none);
-        setrlimit(RLIMIT_AS, &memory);
         for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGALRM, SIGPROF})
             ::signal(signal, SIG_DFL);
         tzset(); // reads a file
@@ -479,12 +452,6 @@ private:
         constexpr itimerval ofProcessor{{}, {0, 100000}}, ofClock{{}, {2, 0}}; // the code may wait for a lock
         setitimer(ITIMER_PROF, &ofProcessor, nullptr);
         setitimer(ITIMER_REAL, &ofClock, nullptr);
-    }
-    static rlim_t getAddressSpace()
-    {
-        rlim_t pages = 0;
-        std::ifstream("/proc/self/statm") >> pages;
-        return pages * rlim_t(sysconf(_SC_PAGESIZE));
     }
 
     const std::vector<LoadedStep> &steps;
@@ -523,10 +490,10 @@ void refuseIdleHelper(const LoadedStep &step)
     for (unsigned other = 0; helperServesKind(*any, activity.getKind()) && other < VAKlast; ++other)
         if (const auto meant = VundActivityKind(other);
             !helperServesKind(*any, meant) && helperServesKind(*helper, meant))
-            throwErrorf(MSGAUD_user, errorInternal,
-                        "Activity %u: its kind is %s, which does not use the helper. The helper is for %s%s",
-                        activity.queryId(), getActivityText(activity.getKind()), getActivityText(meant),
-                        step.findLine().c_str());
+            throwError(MSGAUD_user, errorInternal,
+                       step.describe(std::string("its kind is ") + getActivityText(activity.getKind()) +
+                                     ", which does not use the helper. The helper is for " + getActivityText(meant))
+                           .c_str());
 }
 
 } // namespace
@@ -536,11 +503,5 @@ std::vector<std::string> checkCode(const IQueryFactory &query)
     const std::vector<LoadedStep> steps = listSteps(query);
     for (const LoadedStep &step : steps)
         refuseIdleHelper(step);
-    std::vector<std::string> notes;
-    for (const auto &[step, isKnown, text] : CodeCheck::judge(steps)) {
-        notes.push_back("Activity " + std::to_string(step.activity.queryId()) + ": " + text + step.findLine());
-        if (isKnown)
-            throwError(MSGAUD_user, errorInternal, notes.back().c_str());
-    }
-    return notes;
+    return CodeCheck(steps).getNotes();
 }

@@ -9,11 +9,12 @@ class IQueryFactory;
 /// rows and parameters that are made up, three times with other values. Finds fields that do not exist, operations that
 /// are missing, rows that are read or written in another format than they have, and code that would end the node.
 ///
-/// What fails each time, whatever the request says, is known to be wrong. All else may be due to the values, and is a
-/// guess.
+/// A wrong name, format or function that shows each time, whatever the request says, is known. All else may be due to
+/// the values, and is a guess. So is code that would end the node, because it may need what the environment or an
+/// earlier step has set.
 ///
 /// This happens in a process of its own, which can do nothing but calculate. The system ends it if the code wants
-/// anything else, such as to open a file, and then nothing is known about this step.
+/// anything else, such as to open a file. Then it is not tried again, and nothing more is known about this step.
 ///
 /// Throws what is known to be wrong, and returns notes about what may be.
 std::vector<std::string> checkCode(const IQueryFactory &query);

@@ -186,6 +186,7 @@ void CQuirnPackageSetManager::beforeDispose()
     queryReloadQueue().close();
     if (autoReloadThread)
         autoReloadThread->join();
+    versions.noteEnded();
 }
 
 // ---- Reloading ------------------------------------------------------------------------------------------------------

@@ -402,15 +402,26 @@ bool ServedVersions::doOthersAnswer()
     }
 }
 
-void ServedVersions::noteStarted()
+template <class Change> static void tryChangeOwnRecord(Change change)
 {
-    isStarting = false;
     try {
         if (querySessionManager().queryOwnSession() && isStoreExpected())
-            changeNodeRecord(quirnName.text(), ownAddress(), [](NodeRecord &own) { own.isStarting = false; });
+            changeNodeRecord(quirnName.text(), ownAddress(), change);
     } catch (IException *e) { // the next session writes the whole record
         e->Release();
     }
+}
+
+void ServedVersions::noteStarted()
+{
+    isStarting = false;
+    tryChangeOwnRecord([](NodeRecord &own) { own.isStarting = false; });
+}
+
+void ServedVersions::noteEnded()
+{
+    if (session && !isShared())
+        tryChangeOwnRecord([](NodeRecord &own) { own.session = 0; });
 }
 
 void ServedVersions::compare(const NodeRecords &records) const

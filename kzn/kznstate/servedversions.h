@@ -62,9 +62,10 @@ public:
     /// Returns a new tree of what has to be saved for the next start, besides the published configuration.
     [[nodiscard]] IPropertyTree *describe() const;
 
-    // These two are for the thread that starts the node.
+    // These are for the thread that starts and ends the node.
     static bool doOthersAnswer(); // clients; false while the store is away
     void noteStarted();           // from now on, this node answers them
+    void noteEnded();             // nobody who publishes has to wait for it
 
     /// Returns whether something is not served yet, because other nodes have not loaded it, or its values are missing.
     bool isWaiting() const { return !waitingSinceNs.empty(); }

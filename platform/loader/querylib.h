@@ -44,7 +44,9 @@ public:
     {
         const unsigned place = record.findField(name);
         if (place == NotFound)
-            throwErrorf(MSGAUD_user, RtlErrBadLayout, "There is no field %s in \"%s\"", name, record.queryLayout());
+            // An empty name is not the author's: it comes from a file or a request.
+            throwErrorf(MSGAUD_user, *name ? RtlErrBadLayout : RtlErrBadFilter, "There is no field %s in \"%s\"", name,
+                        record.queryLayout());
         return place;
     }
 

@@ -759,41 +759,47 @@ namespace {
 class MemoryWait
 {
 public:
-    explicit MemoryWait(ITimeLimiter *limiter) : limiter(limiter) {}
+    MemoryWait(RunHeap &run, ITimeLimiter *limiter) : run(run), limiter(limiter) {}
     ~MemoryWait()
     {
         if (isNoted)
-            limiter->noteWaiting(false);
+            --run.place.numWaiting;
     }
     MemoryWait(const MemoryWait &) = delete;
     MemoryWait &operator=(const MemoryWait &) = delete;
 
-    bool isMyTurn(RunHeap &run) const { return !limiter || turns().mayTake(run, *limiter); }
-    /// Returns false if no run has ended for so long that there is no hope.
+    bool isMyTurn() const { return !limiter || turns().mayTake(run, *limiter); }
+    /// Returns false if nobody has been at work for so long that there is no hope. Those at work may also be waiting
+    /// for this run, for example if one has called the other, so this does not go on for ever.
     bool hasHope()
     {
-        constexpr unsigned longestMs = 10000;
-        const unsigned now = msTick(), ends = turns().countEnds();
-        if (!isHoping || ends != numEnds)
-            lastEnd = now;
+        constexpr unsigned longestIdleMs = 10'000, longestMs = 300'000;
+        const unsigned now = msTick();
+        if (!isHoping)
+            begun = now;
+        if (!isHoping || turns().isAnyAtWork(run))
+            lastAtWork = now;
         isHoping = true;
-        numEnds = ends;
-        return now - lastEnd < longestMs;
+        return now - lastAtWork < longestIdleMs && now - begun < longestMs;
     }
     void pause(unsigned ms)
     {
-        if (limiter && !isNoted)
-            limiter->noteWaiting(true);
-        isNoted = limiter != nullptr;
+        if (!isNoted) {
+            if (limiter)
+                limiter->leavePlace();
+            ++run.place.numWaiting;
+            isNoted = true;
+        }
         sleepMs(ms);
         if (limiter)
             limiter->checkAbort();
     }
 
 private:
+    RunHeap &run;
     ITimeLimiter *const limiter; // may be null
     bool isNoted = false, isHoping = false;
-    unsigned numEnds = 0, lastEnd = 0; // msTick
+    unsigned begun = 0, lastAtWork = 0; // msTick
 };
 } // namespace
 
@@ -807,8 +813,8 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
 {
     const size_t had = replaced ? replaced->placeSize >> pageShift : 0, more = count - had;
     const uint64_t bytes = uint64_t(more) << pageShift;
-    for (MemoryWait wait(limiter.load(std::memory_order_relaxed));;) {
-        while (!wait.isMyTurn(*this))
+    for (MemoryWait wait(*this, limiter.load(std::memory_order_relaxed));;) {
+        while (!wait.isMyTurn())
             if (!trimDataBlocks())
                 wait.pause(10);
         unsigned rounds = reliefRounds.load(std::memory_order_acquire);

@@ -27,7 +27,7 @@ public:
     // The others are for runs that need so much that they may have to wait for each other: see turns.h.
     virtual uint64_t cameAt() const { return 0; }       // when its request came, in cycles; 0: others wait for it
     virtual bool mayStartOver() const { return false; } // whether checkAbort ends it if mustGiveWay says so
-    virtual void noteWaiting(bool /*isWaiting*/) {}     // for memory that others hold
+    virtual void leavePlace() {}                        // the run has to wait; throws if too many do
 
 protected:
     ~ITimeLimiter() = default;

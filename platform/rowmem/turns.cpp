@@ -21,7 +21,7 @@ static bool comesBefore(const RunHeap *run, const RunHeap *other)
 
 bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
 {
-    constexpr unsigned latelyMs = 300;
+    constexpr int latelyMs = 300;
     if (run.isShort())
         return true;
     Place &place = run.place;
@@ -53,7 +53,8 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
     for (const RunHeap *other : line) {
         if (other == &run)
             break;
-        if (now - other->place.lastWanted.load(std::memory_order_relaxed) <= latelyMs)
+        const auto sinceMs = int(now - other->place.lastWanted.load(std::memory_order_relaxed)); // -1 if it is just now
+        if (sinceMs <= latelyMs)
             before += other->numHeld();
     }
     if (pageSource().numFree() >= 2 * before)
@@ -65,8 +66,8 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
 bool Turns::makeLastGiveWay(const RunHeap &wanting)
 {
     constexpr unsigned soonMs = 500;
-    const unsigned now = std::max(msTick(), 1u);
     LockScope block(lock);
+    const unsigned now = std::max(msTick(), 1u); // not before a time that another thread has noted
     if (std::any_of(line.begin(), line.end(),
                     [&](const RunHeap *run) { return run->place.endsSince && now - run->place.endsSince <= soonMs; }))
         return true;
@@ -81,6 +82,14 @@ bool Turns::makeLastGiveWay(const RunHeap &wanting)
         return true;
     }
     return false;
+}
+
+bool Turns::isAnyAtWork(const RunHeap &wanting)
+{
+    LockScope block(lock);
+    return std::any_of(line.begin(), line.end(), [&](const RunHeap *run) {
+        return run != &wanting && !run->isShort() && !run->place.numWaiting.load(std::memory_order_relaxed);
+    });
 }
 
 void Turns::noteEnd(RunHeap &run)
@@ -98,7 +107,6 @@ void Turns::leave(RunHeap &run)
     LockScope block(lock);
     std::erase(line, &run);
     run.place.isTaken = false;
-    ++numEnds;
 }
 
 } // namespace quirnmem

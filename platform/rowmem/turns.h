@@ -25,8 +25,8 @@ class RunHeap;
 /// again. The request keeps its place.
 ///
 /// So a run waits only for runs before it, and the first one gets all that it needs from the others, unless they cannot
-/// start over. When it ends, another run is the first. If no run in line ends or gives way for some time, those that
-/// find no memory fail, so nobody waits for ever.
+/// start over. When it ends, another run is the first. If all runs in line wait for each other, those that find no
+/// memory fail after some time.
 ///
 /// Rule 1 is an estimate, so that hardly any run has to start over. It ignores runs that have not wanted more lately,
 /// because they may need no more, or be waiting for their clients.
@@ -39,6 +39,7 @@ public:
         std::atomic<bool> isTaken{false}, mustGiveWay{false};
         std::atomic<unsigned> lastWanted{0}; // msTick, when it last wanted more than it ever had
         std::atomic<size_t> mostHeld{0};     // pages
+        std::atomic<unsigned> numWaiting{0}; // threads of the run that wait for memory
         uint64_t cameAt = 0;                 // in cycles
         bool mayStartOver = false;
         unsigned endsSince = 0; // msTick; 0 while nobody has asked it to give way, and it has not ended
@@ -48,14 +49,14 @@ public:
     bool mayTake(RunHeap &run, const ITimeLimiter &limiter);
     /// Call this if no memory is left. Returns false if nobody will give any back soon.
     bool makeLastGiveWay(const RunHeap &wanting);
+    /// Returns whether another run in line has memory, and does not wait for more. So it will probably end.
+    bool isAnyAtWork(const RunHeap &wanting);
     void noteEnd(RunHeap &run); // the run is about to give back its memory
     void leave(RunHeap &run);
-    unsigned countEnds() const { return numEnds.load(std::memory_order_relaxed); }
 
 private:
     Mutex lock;
     std::vector<RunHeap *> line GUARDED_BY(lock);
-    std::atomic<unsigned> numEnds{0}; // of runs that were in line
 };
 Turns &turns();
 

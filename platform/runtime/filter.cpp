@@ -302,8 +302,8 @@ public:
         const std::string name(trimBlanks({at, equals}));
         unsigned field = record.findField(name.c_str());
         if (field == NotFound)
-            throwErrorf(RtlErrBadLayout, "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(),
-                        record.queryLayout());
+            throwErrorf(name.empty() ? RtlErrBadFilter : RtlErrBadLayout,
+                        "Field filter: there is no field '%.40s' in \"%s\"", name.c_str(), record.queryLayout());
         at = equals + 1;
         type = &record.typeOf(field);
         fieldName = record.nameOf(field);

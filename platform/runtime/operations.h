@@ -64,10 +64,12 @@ public:
 private:
     void callReads(const Formats &in)
     {
+        call(nullptr, {}, &IHVundDiskReadBaseArg::setCallback, &IHVundIndexReadBaseArg::setCallback);
         call(output, in, &IHVundDiskReadBaseArg::createSegmentMonitors, &IHVundIndexReadBaseArg::createSegmentMonitors,
-             &IHVundDiskReadArg::canMatch, &IHVundIndexReadArg::canMatch, &IHVundDiskReadArg::transform,
-             &IHVundIndexReadArg::transform, &IHVundDiskCountArg::numValid, &IHVundIndexCountArg::numValid,
+             &IHVundDiskCountArg::numValid, &IHVundIndexCountArg::numValid,
              &IHVundCompoundGroupAggregateExtra::processRow);
+        if (call(output, in, &IHVundDiskReadArg::canMatch) || call(output, in, &IHVundIndexReadArg::canMatch))
+            call(output, in, &IHVundDiskReadArg::transform, &IHVundIndexReadArg::transform);
         if (auto *read = as<IHVundIndexReadArg>(); read && read->getFlags() & VIRunfilteredtransform)
             call(output, in, &IHVundIndexReadArg::unfilteredTransform);
         if (call(output, in, &IHVundCompoundNormalizeExtra::first))
@@ -119,7 +121,9 @@ private:
     }
     void callSideBySide(const Formats &in)
     {
-        need(output, in, &IHVundGroupArg::sameGroup, &IHVundRollupArg::matches, &IHVundRollupArg::transform);
+        need(output, in, &IHVundGroupArg::sameGroup);
+        if (need(output, in, &IHVundRollupArg::matches))
+            need(output, in, &IHVundRollupArg::transform);
         need(output, {output, in[0]}, &IHVundIterateArg::transform);
         if (auto *process = as<IHVundProcessArg>()) {
             call(process->queryRightMeta(), {}, &IHVundProcessArg::createInitialRight);

@@ -110,8 +110,12 @@ void rtlCheckRow(const RtlRecord &wanted, const void *row)
             continue;
         const std::string mistake = std::string("The code of the helper reads a row of \"") + format.queryLayout() +
                                     "\" as one of \"" + wanted.queryLayout() + "\"";
-        if (wanted.hasDatasets() || wanted.measure(row, bytes.length()) == NotFound)
+        // Other fields may say how to read data. Any other row has to be long enough, or else this cannot be meant.
+        const auto isData = [](const RtlField &field) { return field.type.kind == RtlTypeKind::data; };
+        const auto &fields = format.queryFields();
+        if (std::none_of(fields.begin(), fields.end(), isData) &&
+            (wanted.hasDatasets() || wanted.measure(row, bytes.length()) == NotFound))
             throwError(MSGAUD_user, RtlErrLayoutMismatch, mistake.c_str());
-        rtlNote(mistake); // the row is long enough, so it may be meant
+        rtlNote(mistake);
     }
 }

@@ -177,8 +177,8 @@ RtlRowWriter &RtlRowWriter::put(std::string_view text)
 
 RtlRowWriter &RtlRowWriter::putRows(size32_t count, const byte **rows)
 {
-    if (rtlTriesCode && rows && field != end && field->type.child)
-        rtlCheckRow(*field->type.child->queryTypeInfo(), rows);
+    if (rtlTriesCode && rows && *rows && field != end && field->type.child)
+        rtlCheckRow(*field->type.child->queryTypeInfo(), *rows);
     struct Release // releases the set if the row does not take it
     {
         size32_t count;

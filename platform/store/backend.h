@@ -138,6 +138,8 @@ public:
     /// the entry is removed when the last connection to the path ends.
     virtual bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) = 0;
     virtual void leaveQueue(const char *path, uint64_t connection) = 0;
+    /// Returns the session that has a lock on the path or, if none has, the first one that waits. 0: there is none.
+    virtual SessionId findFirst(const char *path) = 0;
     virtual void unlock(const char *path, uint64_t connection) = 0;
 
     virtual StoreMoment lastChange() = 0;

@@ -244,8 +244,14 @@ IPropertyTree *readStoreEntry(IStoreBackend &backend, const std::string &entry)
 static void connectClient(IGroup &servers, StoreClientRole role, bool mustExist)
 {
     Owned<IStoreBackend> backend(createBackend(servers, mustExist));
-    StringBuffer info;
-    info.append(role == StoreRoleQuirn ? "quirn " : "tool ").append(int(getpid()));
+    char machine[256] = "";
+    gethostname(machine, sizeof(machine) - 1);
+    StringBuffer info; // for people
+    info.append(role == StoreRoleQuirn ? "the node" : program_invocation_short_name)
+        .append(" (process ")
+        .append(int(getpid()))
+        .append(" on ");
+    info.append(machine).append(")");
     Owned<StoreClient> made(new StoreClient(backend.get(), &servers, info.text()));
     LockScope block(clientLock);
     coven.link(&servers);

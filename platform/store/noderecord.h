@@ -23,7 +23,7 @@ struct NodeRecord
         bool operator==(const Behind &) const = default;
     };
 
-    SessionId session = 0;       // the latest session of the node
+    SessionId session = 0;       // the latest one of the node; 0: it answered by itself, and has ended
     uint64_t since = 0;          // the store's last change before that session
     bool isShared = false;       // its agents answer other nodes, too
     bool isStarting = false;     // it does not answer clients yet

@@ -46,11 +46,13 @@ INSERT INTO quirn.meta SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM quirn.meta);
 COMMIT)";
 
 // A process that is stopped while it writes would block the whole cluster, so the server ends its transaction after
-// some time. A process that waits for a long write gets an error before it would take the server for dead.
+// some time. A process that waits for a long write gets an error before it would take the server for dead. If a machine
+// vanishes, its connections end after 20 seconds, also those on which an answer was on its way.
 constexpr const char *prepareConnection =
     "SELECT set_config(name, value, false) FROM (VALUES ('search_path', 'quirn'), "
     "('idle_in_transaction_session_timeout', '5000'), ('lock_timeout', '10000'), ('tcp_keepalives_idle', '5'), "
-    "('tcp_keepalives_interval', '5'), ('tcp_keepalives_count', '3'), ('client_min_messages', 'warning')) "
+    "('tcp_keepalives_interval', '5'), ('tcp_keepalives_count', '3'), ('tcp_user_timeout', '20000'), "
+    "('client_min_messages', 'warning')) "
     "AS wanted(name, value)";
 
 // Read for each connection, because it may have changed, and erased after use.

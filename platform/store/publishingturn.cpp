@@ -7,55 +7,25 @@
 #include <cstdio>
 #include <cstdlib>
 #include <sys/prctl.h>
-#include <unistd.h>
 
 namespace {
 
 constexpr char place[] = "Publishing"; // in the store. It exists while a process has the turn
 constexpr char variableName[] = "QUIRN_PUBLISHES_FOR";
 
-/// The process that has the turn.
-struct Holder
+/// Returns an empty text if the session has ended.
+std::string describeProcess(SessionId session)
 {
-    SessionId session = 0; // 0: nobody
-    std::string process, machine, program;
-
-    std::string describe() const
-    {
-        return program + " (process " + process + (machine == getMachine() ? "" : " on " + machine) + ")";
-    }
-    static std::string getMachine()
-    {
-        char name[256] = "";
-        gethostname(name, sizeof(name) - 1);
-        return name;
-    }
-    static Holder read()
-    {
-        const Owned<IRemoteConnection> found(querySDS().connect(place, 0, StoreModeNone, 0));
-        const IPropertyTree *const tree = found ? found->queryTree() : nullptr;
-        const SessionId session = tree ? tree->readInt64("@session") : 0;
-        if (!session) // it has only just got the turn
-            return {};
-        return {session, tree->queryText("@process"), tree->queryText("@machine"), tree->queryText("@program")};
-    }
-    void write(IRemoteConnection &lock) const
-    {
-        IPropertyTree &tree = *lock.queryTree();
-        tree.writeInt64("@session", session);
-        tree.setAttribute("@process", process.c_str());
-        tree.setAttribute("@machine", machine.c_str());
-        tree.setAttribute("@program", program.c_str());
-        lock.commit();
-    }
-};
+    const Owned<IPropertyTree> found(querySessionManager().getSession(session));
+    return found ? found->queryText("@client") : "";
+}
 
 /// Binds this process to the one that has started it in order to publish. Otherwise it might publish something old
 /// after others have had their turn.
 void followHolder(SessionId session)
 {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (Holder::read().session != session || !Owned<IPropertyTree>(querySessionManager().getSession(session)))
+    if (describeProcess(session).empty())
         throwErrorf(MSGAUD_user, ESRCH, "Nothing was published: the process that began to publish has ended");
 }
 
@@ -66,22 +36,23 @@ public:
     void look()
     {
         constexpr unsigned longestHours = 6, msPerHour = 3600000;
-        const Holder present = Holder::read();
-        if (!present.session)
-            return;
-        if (present.session != known.session) {
-            known = present;
+        const SessionId first = getStoreBackend()->findFirst(place); // it may also hang before it has the turn
+        if (first != known) {
+            known = first;
             timer = ElapsedTimer();
-            fprintf(stderr, "Waiting for %s, which is publishing\n", known.describe().c_str());
+            process = first == querySessionManager().queryOwnSession() ? "" : describeProcess(first);
+            if (!process.empty())
+                fprintf(stderr, "Waiting for %s, which is publishing\n", process.c_str());
         }
         if (timer.elapsedMs() > longestHours * msPerHour)
             throwErrorf(MSGAUD_user, ETIMEDOUT,
-                        "%s has been publishing for %u hours. If it hangs, end it with \"kill %s\"",
-                        known.describe().c_str(), longestHours, known.process.c_str());
+                        "%s has been publishing for %u hours. If it hangs, end it with \"kill -9\"", process.c_str(),
+                        longestHours);
     }
 
 private:
-    Holder known;
+    SessionId known = 0;
+    std::string process;
     ElapsedTimer timer;
 };
 
@@ -98,7 +69,5 @@ PublishingTurn::PublishingTurn()
     Waiting waiting;
     lock.take(querySDS().connectPatiently(place, StoreModeWrite | StoreModeCreate | StoreModeEphemeral, lookEveryMs,
                                           [&waiting] { waiting.look(); }));
-    const SessionId own = querySessionManager().queryOwnSession();
-    Holder{own, std::to_string(getpid()), Holder::getMachine(), program_invocation_short_name}.write(*lock);
-    variable.append(variableName).append("=").append(std::to_string(own));
+    variable.append(variableName).append("=").append(std::to_string(querySessionManager().queryOwnSession()));
 }

@@ -389,6 +389,11 @@ uint64_t SqlStore::nextIds(unsigned num)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
+// Who has a lock on a path, and then who waits for one
+#define QUEUE                                                                                                          \
+    "SELECT 0 AS seq, connection, session, mode FROM lock WHERE path=$1 UNION ALL "                                    \
+    "SELECT seq, connection, session, mode FROM waiter WHERE path=$1 ORDER BY seq"
+
 SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t connection, unsigned mode)
 {
     Standing standing;
@@ -398,8 +403,7 @@ SqlStore::Standing SqlStore::lookAtQueue(SqlDb &db, const char *path, uint64_t c
         if (!standing.dead && !isAlive(db, owner))
             standing.dead = owner;
     };
-    SqlQuery others(db, "SELECT 0 AS seq, connection, session, mode FROM lock WHERE path=$1 UNION ALL "
-                        "SELECT seq, connection, session, mode FROM waiter WHERE path=$1 ORDER BY seq");
+    SqlQuery others(db, QUEUE);
     others.bind(path);
     while (!standing.queued && others.next()) {
         bool waits = others.number(0), isOwn = uint64_t(others.number(1)) == connection;
@@ -464,6 +468,14 @@ bool SqlStore::lock(const char *path, uint64_t connection, SessionId session, un
     }
     transaction.commit();
     return true;
+}
+
+SessionId SqlStore::findFirst(const char *path)
+{
+    return read([&](SqlDb &db) {
+        SqlQuery queue(db, QUEUE);
+        return queue.bind(path).next() ? queue.number(2) : 0;
+    });
 }
 
 void SqlStore::leaveQueue(const char *path, uint64_t connection)

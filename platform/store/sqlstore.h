@@ -28,6 +28,7 @@ public:
     bool write(const StoreWrite *writes, unsigned count, bool durable) override;
     bool lock(const char *path, uint64_t connection, SessionId session, unsigned mode, StoreTry kind) override;
     void leaveQueue(const char *path, uint64_t connection) override;
+    SessionId findFirst(const char *path) override;
     void unlock(const char *path, uint64_t connection) override;
     StoreMoment lastChange() override;
     bool changesSince(StoreMoment &seen, StoreChanges &out) override;

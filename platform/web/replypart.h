@@ -6,9 +6,9 @@
 #include <atomic>
 #include <functional>
 
-/// The place of a run among the requests that run at a time. A run leaves it before its reply goes to the disk, until
-/// its thread has no more to do with the reply. So others can run meanwhile, and short requests never wait for the
-/// disk.
+/// The place of a run among the requests that run at a time. A run leaves it when it first has to wait for row memory
+/// or its client, and before its reply goes to the disk. It takes no place again when it goes on, so short requests
+/// never have to wait for others that do.
 class RunPlace
 {
 public:

@@ -318,6 +318,11 @@ TEST_F(Cluster, GivesTheAnswersOfOneNode)
     for (unsigned key = 0; key < numKeys; key += 7)
         ASSERT_EQ(ask(nodes[0], key), expectedAnswer(key));
     end(nodes[0], SIGTERM);
+    EXPECT_EQ(runProgram(directory, "quirnpublish",
+                         {"--config=" + directory + "/node.yaml", "--querySet=examples", "--packages=packages.xml"}),
+              0)
+        << "nobody waits for a node that answered by itself and has ended\n"
+        << readFile(directory + "/output");
     nodes.clear();
     start(8, 2);
     for (const Node &node : nodes)
@@ -499,7 +504,7 @@ TEST_F(Cluster, NamesNodesThatAreNotConnected)
         end(node, SIGKILL);
     const std::string failure = failureToPublish([](const IPropertyTree &options) {
         constexpr unsigned patienceMs = 100;
-        ServingNodes(options, "examples").waitUntilServed(requestReload(), {}, patienceMs);
+        ServingNodes(options, "examples").waitUntilServed(requestReload(), {}, [] {}, patienceMs);
     });
     for (const Node &node : nodes)
         EXPECT_THAT(failure, HasSubstr("node " + node.host + ":" + std::to_string(port) + ": is not connected"));

@@ -75,6 +75,7 @@ TEST_F(ManualTest, ExamplesAnswer)
         {"parameters", R"("word": "Hi", "people": [{"id": 5}, {"id": 6, "name": "Tim"}])",
          R"("Row": [{"text": "Hi .","price": 0},{"text": "Hi Tim.","price": 0}])"},
         {"parameters", R"("word": "Hi", "people": [{"id": 6}])", R"("Row": [{"text": "Hi .","price": 0}])"},
+        {"parameters", R"("word": "Hi", "people": [{"id": 5}, {"id": 6}])", "the query knows no field of these rows"},
         {"badges", R"("names": [{"text": "ada"}], "other": 1, "Names": [{"text": "tim"}])",
          "the list Names is given twice"},
         {"squares", R"("n": 12, "@timeLimt": 100)", "There is no option timeLimt; did you mean timeLimit?"},

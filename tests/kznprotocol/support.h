@@ -83,7 +83,7 @@ public:
     void setMaxActiveThreads(unsigned count) override { maxActive = count; }
     unsigned incActiveThreadCount() override { return active++; }
     void decActiveThreadCount() override { active--; }
-    unsigned noteHeld(bool isHeld) override { return isHeld ? ++held : --held; }
+    bool noteHeld(bool isHeld) override { return (isHeld ? ++held : --held) <= poolSize; }
     unsigned getLentPlaces() const override { return std::min<unsigned>(held, poolSize); }
     void addAccess(bool, bool, const char *, const char *, const char *, const char *, int) override {}
     void checkAccess(const IpAddress &, const char *queryName, const IRequestText &text, bool) override

@@ -10,10 +10,12 @@
 #include "tests/kznpilk/node.h"
 #include "tests/kznserver/ids.h"
 
+#include <stdexcept>
+
 namespace {
 
 constexpr const char *inputLayout = "unsigned8 position; unsigned4 tag";
-constexpr unsigned failingAmount = 990;
+constexpr unsigned failingAmount = 990, strayAmount = 991;
 
 IOutputMetaData *queryMeta(const char *layout)
 {
@@ -34,6 +36,8 @@ size32_t write(ARowBuilder &out, std::string_view name, uint64_t amount, const v
 {
     if (amount == failingAmount)
         throwError(77, "a failure of the query");
+    if (amount == strayAmount)
+        throw std::out_of_range("a mistake of the query");
     uint32_t tag;
     memcpy(&tag, extracted, sizeof(tag));
     if (tag % 10 == 9)
@@ -232,6 +236,8 @@ TEST_F(Fetches, Fail)
         createFile(format);
         EXPECT_THAT(fetch(format, askFor(1, 0) + askFor(failingAmount, 1), 2),
                     testing::StartsWith("ERROR 77: a failure of the query"));
+        EXPECT_THAT(fetch(format, askFor(1, 0) + askFor(strayAmount, 1), 2),
+                    testing::StartsWith("ERROR 1413: a mistake of the query"));
         EXPECT_THAT(fetch(format, "99999999,0", 2), testing::StartsWith("ERROR 1409: CFilePartMap: file position"));
         EXPECT_THAT(fetch(format, std::to_string(LocalPositionFlag | 7ULL << 48) + ",0", 2),
                     testing::StartsWith("ERROR 1410"));

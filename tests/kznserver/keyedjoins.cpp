@@ -594,7 +594,7 @@ TEST_F(KeyedJoins, FailWhenItIsTheTurnOfTheRow)
             if (limit == place)
                 EXPECT_EQ(std::count(rows.begin(), rows.end(), ','), place);
             else
-                EXPECT_EQ(rows, "ERROR 6: unfit");
+                EXPECT_EQ(rows, "ERROR 6: unfit (in keyedjoin 7)");
         }
     }
 }

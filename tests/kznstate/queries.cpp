@@ -910,13 +910,20 @@ TEST_F(Served, NodesOfTheConfigurationAreNamedIfTheyAreNotThere)
     for (const char *address : {"127.0.0.1", "192.0.2.1"})
         topology->addChild("QuirnServerProcess", createPTree("QuirnServerProcess"))
             ->setAttribute("@netAddress", address);
-    const auto wait = [](const char *querySet) {
-        return errorOf([&] { ServingNodes(*topology, querySet).waitUntilServed(findLastPublished(), {}, 1000); });
+    bool mayOthersPublish = false;
+    const auto wait = [&](const char *querySet) {
+        mayOthersPublish = false;
+        return errorOf([&] {
+            ServingNodes(*topology, querySet)
+                .waitUntilServed(
+                    findLastPublished(), {}, [&] { mayOthersPublish = true; }, 1000);
+        });
     };
     EXPECT_EQ(wait("sales"), "") << "nobody has started the cluster yet";
     start();
     globalPackageSetManager->requestReload(true, false, false);
     EXPECT_THAT(wait("sales"), AllOf(HasSubstr("node 192.0.2.1: "), testing::Not(HasSubstr("127.0.0.1"))));
+    EXPECT_TRUE(mayOthersPublish) << "nobody else has to wait for a node that is away";
     topology->setAttribute("@querySets", "others");
     EXPECT_EQ(wait("sales"), "");
 }

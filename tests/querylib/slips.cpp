@@ -90,6 +90,36 @@ struct Collect : CVundArgOf<IHVundProjectArg>, Reads
     Owned<IVundChildGraph> children;
 };
 
+/// Knows that its child query has one row.
+struct OnlyKid : Collect
+{
+    OnlyKid() : Collect(kid) {}
+    size32_t transform(ARowBuilder &out, const void *) override
+    {
+        const Owned<IOxtGraphResults> results(children->evaluate(0, nullptr));
+        unsigned count;
+        const byte **rows;
+        results->getLinkedResult(count, rows, 0);
+        return kid.write(out).copySame(kid.read(rows[0])).finish();
+    }
+};
+
+/// Reads a field whose name another step has found in a file. Here, nobody has.
+struct OfEarlierStep : CVundArgOf<IHVundFilterArg>
+{
+    OfEarlierStep() : CVundArgOf(person) {}
+    bool accepts(const void *row) override { return !person.read(row).getText(person.field(name.c_str())).empty(); }
+    static inline std::string name;
+};
+
+/// An earlier filter has left only rows whose data is a person.
+const RowFormat varied("data content");
+struct Varied : CVundArgOf<IHVundFilterArg>
+{
+    Varied() : CVundArgOf(varied) {}
+    bool accepts(const void *row) override { return !person.read(row).getText(1).empty(); }
+};
+
 /// Asks itself until the stack is full.
 struct Endless : Page
 {
@@ -180,7 +210,7 @@ std::string check(const std::string &query, const Helpers &helpers)
     std::string said;
     const std::string error = errorOf([&] {
         for (const std::string &note : checkQuery(*Owned<IQueryDll>(library.load())))
-            said += (said.empty() ? "" : "; ") + note;
+            said += "Note: " + note + "\n";
     });
     return error + said;
 }
@@ -311,10 +341,15 @@ TEST(Slips, AreToldBeforeAQueryIsPublished)
          "The code of the helper reads a row of \"string buyer; unsigned4 id\" as one of \"unsigned4 id; string "
          "buyer\""},
         {inGraph(chain, "firstn"), people(MAKES(Endless), MAKES(QueryResult(person, 0, "People"))),
-         "Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
+         "Note: Activity 3: The code of the helper fails when it is tried: Segmentation fault"},
         {inGraph(chain, "project"),
          {{2, MAKES(RequestRows(kid, "kids"))}, {3, MAKES(Share)}, {4, kids}},
-         "The code of the helper fails when it is tried: Illegal instruction"},
+         "Note: Activity 3: The code of the helper fails when it is tried: Illegal instruction"},
+        {inGraph(chain, "filter"),
+         {{2, MAKES(RequestRows(varied, "rows"))}, {3, MAKES(Varied)}, {4, MAKES(QueryResult(varied, 0, "Rows"))}},
+         "Note: Activity 3: The code of the helper reads a row of \"data content\" as one of"},
+        {inGraph(chain, "filter"), people(MAKES(OfEarlierStep), MAKES(QueryResult(person, 0, "People"))), ""},
+        {inGraph(nested, "project"), with(people(MAKES(OnlyKid), kids), children), ""},
         {inGraph(chain, "project"), people(MAKES(Shortened), MAKES(QueryResult(person, 0, "People"))),
          "The code of the helper writes no value for the last field, town"},
         {inGraph(chain, "filter"),

@@ -247,11 +247,9 @@ TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
         unsigned checkInterval() const override { return 1; }
         uint64_t cameAt() const override { return place; }
         bool mayStartOver() const override { return place != 3; }
-        void noteWaiting(bool isWaiting) override { waits += isWaiting ? 1 : -1; }
 
         const uint64_t place;
         IRowManager *run = nullptr;
-        int waits = 0;
         explicit Request(uint64_t place) : place(place) {}
     };
     limit(64 * MiB);
@@ -271,7 +269,6 @@ TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
                         rows.append(run->allocate(5000, 1));
                 });
                 EXPECT_TRUE(!code || code == 7) << code;
-                EXPECT_EQ(request.waits, 0);
                 timesGivenWay += code == 7;
             }
         });

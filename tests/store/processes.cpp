@@ -181,9 +181,9 @@ TEST_F(StoreProcesses, PublishOneAfterAnother)
         });
     OtherProcess helper([](OtherProcess &parent) {
         for (; parent.hear(); parent.tell()) {
-            const Owned<IRemoteConnection> present = connectTo("Publishing", StoreModeNone);
+            const SessionId present = getStoreBackend()->findFirst("Publishing");
             if (present) // otherwise the first one has ended
-                setenv("QUIRN_PUBLISHES_FOR", present->queryTree()->queryText("@session"), true);
+                setenv("QUIRN_PUBLISHES_FOR", std::to_string(present).c_str(), true);
             const std::string error = errorOf([] { PublishingTurn(); });
             EXPECT_EQ(error.find("has ended") != error.npos, !present) << error;
             if (error.empty() == !present)
@@ -191,8 +191,7 @@ TEST_F(StoreProcesses, PublishOneAfterAnother)
         }
     });
     const auto waitsFor = [&](int waiting, int holder) {
-        const std::string sign =
-            "(process " + std::to_string(others[size_t(holder)].queryId()) + "), which is publishing";
+        const std::string sign = "(process " + std::to_string(others[size_t(holder)].queryId()) + " on ";
         return soon([&] {
             std::ifstream said(output(waiting));
             return std::string(std::istreambuf_iterator<char>(said), {}).find(sign) != std::string::npos;
@@ -206,9 +205,11 @@ TEST_F(StoreProcesses, PublishOneAfterAnother)
     EXPECT_TRUE(waitsFor(2, 0));
     helper.tell();
     EXPECT_EQ(helper.hear(), '.') << "publishes for the first one";
+    kill(others[1].queryId(), SIGSTOP);
     others[0].kill();
+    EXPECT_TRUE(waitsFor(2, 1)) << "it is next, and has to be ended or to continue";
+    kill(others[1].queryId(), SIGCONT);
     EXPECT_EQ(others[1].hear(), '.');
-    EXPECT_TRUE(waitsFor(2, 1));
     others[1].tell();
     EXPECT_EQ(others[2].hear(), '.');
     others[2].tell();

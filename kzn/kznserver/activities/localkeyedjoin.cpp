@@ -93,7 +93,7 @@ protected:
                 gatherRows();
         }
         if (batch->hasMore())
-            lookUpBatch();
+            wrapped([this] { lookUpBatch(); });
         return failure || !isAtEnd();
     }
 

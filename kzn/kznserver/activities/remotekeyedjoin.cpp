@@ -255,7 +255,7 @@ void RemoteKeyedJoin::lookUp(const void *takenRow)
 {
     quirnmem::OwnedRow left(takenRow);
     const uint64_t token = groups.queryNextToken();
-    lookup.find(left.get(), token);
+    wrapped([&] { lookup.find(left.get(), token); });
     if (lookup.hasSeveralKeys())
         lookup.joinFiles(); // so that agents are asked once about the row, not once for each file
     unsigned pending = 0;
