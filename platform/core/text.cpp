@@ -192,11 +192,12 @@ bool endsWith(const char *text, const char *tail) { return view(text).ends_with(
 
 std::string_view trimBlanks(std::string_view text)
 {
-    constexpr const char *blanks = " \t\r\n";
-    size_t start = text.find_first_not_of(blanks);
-    if (start == text.npos)
-        return {};
-    return text.substr(start, text.find_last_not_of(blanks) - start + 1);
+    const auto isBlank = [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; };
+    while (!text.empty() && isBlank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && isBlank(text.back()))
+        text.remove_suffix(1);
+    return text;
 }
 
 [[noreturn]] static void raiseBadSize(const char *text) { throwErrorf(errorBadText, "Not a valid size: %s", text); }
