@@ -111,15 +111,6 @@ free_memory() {
   echo "$free"
 }
 
-# attend COMMAND...: runs a command that ends with this script, and so do all programs that it has started
-attend() {
-  set -m # gives it a process group of its own
-  "$@" &
-  set +m
-  trap 'kill -- -$!; wait; exit 1' HUP INT TERM
-  wait $!
-}
-
 # build PRESET [TARGET...]: shows the progress and, if the build fails, the errors
 build() {
   local preset=$1; shift
