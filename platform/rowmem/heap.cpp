@@ -174,7 +174,8 @@ static ThreadNumbers &threadNumbers()
 
 static void endMyPages()
 {
-    callThreadTerminationHooks(false); // for threads that were created elsewhere; this closes the pages
+    callThreadTerminationHooks(false); // for threads that were created elsewhere
+    closeMyPages();                    // a hook may have opened another one
     const std::unique_ptr<OpenPages> mine(std::exchange(myPages, nullptr));
     threadNumbers().give(mine->thread);
 }
