@@ -218,8 +218,8 @@ Page *PageSource::takeLocked(size_t count, PageUse use, bool isShortRun, size_t 
     LockScope block(guard);
     if (!mapping)
         reserve(defaultLimit >> pageShift);
-    const size_t fewest = std::max<size_t>(mostPages / 50, 16);
-    const size_t reserved = use == PageUse::blocks ? 0 : isShortRun ? fewest : 2 * fewest;
+    const size_t forShortRuns = mostPages / 50, forBlocks = std::max<size_t>(forShortRuns, 16);
+    const size_t reserved = use == PageUse::blocks ? 0 : isShortRun ? forBlocks : forBlocks + forShortRuns;
     if (usedPages + count - replaced + reserved > mostPages)
         return nullptr;
     const size_t first =

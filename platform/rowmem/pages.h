@@ -58,7 +58,7 @@ public:
                    memsize_t warnAt, IMemoryReliever *warn);
 
     /// Takes adjacent pages. Returns null if there are none. The last free ones are reserved for data blocks, so that a
-    /// node whose memory is full of rows can still receive, answer and free. As many are reserved for short runs.
+    /// node whose memory is full of rows can still receive, answer and free. Some more are reserved for short runs.
     Page *take(size_t count, PageUse use, bool isShortRun) { return take(count, use, isShortRun, 0); }
     void give(Page *first, size_t count);
     /// Moves the contents of `had` pages to more pages, and gives back the old ones. The memory moves with the
