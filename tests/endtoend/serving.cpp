@@ -497,8 +497,10 @@ TEST_F(Building, EverythingIsMadeOfTheSameSources)
 TEST_F(Building, EndsWithWhoeverHasStartedIt)
 {
     write("make", "(sleep 1; touch late) & touch begun; wait");
-    const std::string shell = "cd '" + place.path + "'; . '" + (projectRoot() / "tools/prepare.sh").string() +
-                              "'; PATH=bin:$PATH; (attend build release) & "
+    const std::string root = projectRoot().string(),
+                      shell = "cd '" + place.path + "'; . '" + root +
+                              "/tools/prepare.sh'; . <(sed -n '/^attend/,/^}/p' '" + root +
+                              "/run'); PATH=bin:$PATH; (attend build release) & "
                               "until [ -e begun ]; do sleep 0.1; done; kill \\$!; wait; sleep 1.2; [ ! -e late ]";
     EXPECT_EQ(system(("bash -c \"" + shell + "\" 2>" + place / "said").c_str()), 0) << readFile(place / "said");
 }
