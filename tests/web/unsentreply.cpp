@@ -1,6 +1,7 @@
 #include "platform/web/unsentreply.h"
 #include "platform/core/clock.h"
 #include "platform/io/socket.h"
+#include "tests/kit/errors.h"
 
 #include <gtest/gtest.h>
 #include <string>
@@ -72,7 +73,7 @@ TEST(UnsentReplies, GiveWayToOthersIfTheyAreHardlyRead)
     constexpr uint64_t other = 1;
     endIdleReplies(other);
     EXPECT_NO_THROW(replies[0].send(0));
-    EXPECT_ANY_THROW(replies[1].send(0));
+    EXPECT_NE(errorOf([&] { replies[1].send(0); }), "");
 }
 
 } // namespace
