@@ -7,8 +7,8 @@
 #include <unordered_map>
 #include <utility>
 
-/// Room that texts share, in memory or on the disk. Whatever a client takes, it leaves at least as much for others as it
-/// has itself. So nobody keeps others out, and no text has to end to make room.
+/// Room that texts share, in memory or on the disk. Whatever a client takes, it leaves at least as much for others as
+/// it has itself. So nobody keeps others out, and no text has to end to make room.
 class SharedRoom
 {
 public:

@@ -504,7 +504,9 @@ TEST_F(Cluster, NamesNodesThatAreNotConnected)
         end(node, SIGKILL);
     const std::string failure = failureToPublish([](const IPropertyTree &options) {
         constexpr unsigned patienceMs = 100;
-        ServingNodes(options, "examples").waitUntilServed(requestReload(), {}, [] {}, patienceMs);
+        ServingNodes(options, "examples")
+            .waitUntilServed(
+                requestReload(), {}, [] {}, patienceMs);
     });
     for (const Node &node : nodes)
         EXPECT_THAT(failure, HasSubstr("node " + node.host + ":" + std::to_string(port) + ": is not connected"));
