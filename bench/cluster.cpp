@@ -215,7 +215,8 @@ private:
         for (const std::string &what :
              {std::string("--packages=packages.xml"), (build / "lib/libbenchlookup.so").string()})
             if (Program(directory, "publish.log",
-                        {build / "bin/quirnpublish", option, "--createStore", "--querySet=bench", "--id=lookup", what})
+                        {build / "bin/quirnpublish", option, "--createStore", "--wait=false", "--querySet=bench",
+                         "--id=lookup", what})
                     .wait())
                 throw std::runtime_error("The query could not be published");
         return option;
