@@ -16,9 +16,8 @@ ITreeColumnProvider *createTreeColumnProvider();
 /// A field in rows of which the reader has asked for none.
 struct UnknownField
 {
-    std::string name = {}; // empty: there is no such field
-    std::string meant =
-        {}; // the name that was probably meant; empty: the reader may just not need any field of the rows
+    std::string name = {};  // empty: there is no such field
+    std::string meant = {}; // what was probably meant; empty: the rows may just leave out what the reader needs
 };
 
 /// Returns the children with a certain name, one after another.

@@ -234,24 +234,26 @@ TEST_F(ProcessMemory, AShortRunWaitsForALongOneToEnd)
     end.join();
 }
 
+/// A request that stands in line for row memory.
+struct Request : ITimeLimiter
+{
+    void checkAbort() override
+    {
+        if (run && run->mustGiveWay())
+            throwError(7, "gave way");
+    }
+    unsigned checkInterval() const override { return 1; }
+    uint64_t cameAt() const override { return place; }
+    bool mayStartOver() const override { return place != 3; }
+
+    const uint64_t place;
+    IRowManager *run = nullptr;
+    explicit Request(uint64_t place) : place(place) {}
+};
+
 /// Each of them fits alone, and most pairs do not fit together.
 TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
 {
-    struct Request : ITimeLimiter
-    {
-        void checkAbort() override
-        {
-            if (run && run->mustGiveWay())
-                throwError(7, "gave way");
-        }
-        unsigned checkInterval() const override { return 1; }
-        uint64_t cameAt() const override { return place; }
-        bool mayStartOver() const override { return place != 3; }
-
-        const uint64_t place;
-        IRowManager *run = nullptr;
-        explicit Request(uint64_t place) : place(place) {}
-    };
     limit(64 * MiB);
     TestLogger logger;
     std::vector<std::thread> requests;
@@ -275,6 +277,23 @@ TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
     for (std::thread &thread : requests)
         thread.join();
     EXPECT_GT(timesGivenWay, 0u);
+}
+
+/// What is kept back for others must not be most of a small memory.
+TEST_F(ProcessMemory, IsForARunThatIsAloneEvenIfItIsSmall)
+{
+    limit(4 * MiB);
+    TestLogger logger;
+    Request request(1);
+    RunMemory run = createRowManager(0, &request, logger);
+    request.run = run.get();
+    RowArray rows;
+    EXPECT_NE(codeOf([&] {
+                  for (;;)
+                      rows.append(run->allocate(5000, 1));
+              }),
+              0);
+    EXPECT_GT(rows.length() * 5000, 2'400'000u);
 }
 
 TEST_F(ProcessMemory, AListCanHaveAllOfIt)
