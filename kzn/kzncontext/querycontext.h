@@ -146,7 +146,7 @@ protected:
                                                          // only one runs at a time
     StringBuffer authToken;
 
-    const uint64_t startCycles;
+    uint64_t startCycles; // of the request; only changes before the run
     const uint64_t cyclesPerMs;
     std::atomic<uint64_t> lastLimitCheck;      // cycles
     std::atomic<unsigned> lastWuAbortCheck{0}; // ms since the start

@@ -204,11 +204,18 @@ bool CQuirnServerContext::endForOtherVersion()
     return isVersionGone;
 }
 
+uint64_t CQuirnServerContext::allowToGiveWay(uint64_t firstBegun)
+{
+    canStartOver = true;
+    hasStartedOver = firstBegun;
+    return startCycles = hasStartedOver ? firstBegun : startCycles;
+}
+
 /// Returns false once a native client has some of its reply.
 bool CQuirnServerContext::mayStartOver() const
 {
     const SafeSocket *client = queryNativeClient();
-    return requestCameAt && !(client && client->bytesOut());
+    return canStartOver && !(client && client->bytesOut());
 }
 
 /// The run waits for row memory that others have. Others may run in its place until it has ended, so it never takes one
@@ -319,6 +326,8 @@ void CQuirnServerContext::performDebugged(IOxtProcess &query)
 
 void CQuirnServerContext::perform(IOxtProcess &query)
 {
+    if (hasStartedOver)
+        useRowManager().waitForTurn();
     if (debugSession)
         performDebugged(query);
     else

@@ -44,10 +44,11 @@ public:
     /// Call this if no agent that is there has this version. Returns true if the run ends for that reason.
     virtual bool endForOtherVersion() { return false; }
     /// Call this before `process` if the request can start over. Requests that came earlier may then have its row
-    /// memory.
-    virtual void allowToGiveWay(uint64_t /*cameAt*/) {} // in cycles
-    virtual bool hasGivenWay() const { return false; }  // whether some part of the run has ended for that reason
-    virtual void process() = 0;                         // runs the query
+    /// memory. Returns when the first run began, in cycles, which the next run has to get: its turn and its time limit
+    /// count from there.
+    virtual uint64_t allowToGiveWay(uint64_t firstBegun) { return firstBegun; } // 0: this is the first
+    virtual bool hasGivenWay() const { return false; } // whether some part of the run has ended for that reason
+    virtual void process() = 0;                        // runs the query
     /// Call this after `process` if the run has to wait before its end. Returns true if rows are left.
     virtual bool releaseRows() { return false; }
     virtual void done(bool failed) = 0;

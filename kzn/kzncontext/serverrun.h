@@ -54,9 +54,9 @@ public:
     }
     void allowOtherVersion(std::function<bool()> hasOther) override { hasOtherVersion = std::move(hasOther); }
     bool endForOtherVersion() override;
-    void allowToGiveWay(uint64_t cameAt) override { requestCameAt = cameAt; }
+    uint64_t allowToGiveWay(uint64_t firstBegun) override;
     bool hasGivenWay() const override { return gaveWay; }
-    uint64_t cameAt() const override { return isOnce ? 0 : requestCameAt ? requestCameAt : startCycles; }
+    uint64_t cameAt() const override { return isOnce ? 0 : startCycles; }
     bool mayStartOver() const override;
     void leavePlace() override;
     void process() override;
@@ -245,7 +245,7 @@ private:
     Mutex versionLock;                     // held while hasOtherVersion is called
     std::function<bool()> hasOtherVersion; // null: it has to be this version
     std::atomic<bool> isVersionGone{false};
-    uint64_t requestCameAt = 0; // 0: the run cannot start over
+    bool canStartOver = false, hasStartedOver = false; // the request
     std::atomic<bool> gaveWay{false};
 
     std::atomic<unsigned> warnLimit{0};                             // ms since the start; 0: no limit

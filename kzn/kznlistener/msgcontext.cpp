@@ -41,7 +41,7 @@ StringBuffer &RequestLogger::getLogPrefix(StringBuffer &out) const
 }
 
 QuirnProtocolMsgContext::QuirnProtocolMsgContext(const SocketEndpoint &ep, const StringBuffer &place, time_t startTime)
-    : cameAt(cycleCount()), ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
+    : ep(ep), startTime(startTime), logctx(place), activeIn(&unknownQueryStats)
 {
     logctx.setBlind(blindLogging);
     unknownQueryStats.noteActive();

@@ -69,8 +69,6 @@ public:
     void startSpan(const char *id, const char *querySetName, const char *queryName, const NameValueSet *headers,
                    const SpanTimeStamp &started) override;
 
-    const uint64_t cameAt; // in cycles
-
     const ContextLogger &queryLogger() const { return logctx; }
     /// Returns null before initQuery.
     const IQueryFactory *queryQueryFactory() const { return query ? query->object.get() : nullptr; }

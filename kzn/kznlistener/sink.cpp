@@ -194,7 +194,7 @@ void QuirnProtocolMsgSink::onQueryMsg(IZorvProtocolMsgContext *msgctx, IProperty
     if (!(flags & (ProtocolFlag_Native | ProtocolFlag_Member))) // nothing of the reply is sent before its end
         run->allowOtherVersion([&context] { return context.findOtherVersion(); });
     if (!context.queryQueryFactory()->changesAnything())
-        run->allowToGiveWay(context.cameAt + idx);
+        figures.begun = run->allowToGiveWay(figures.begun);
     bool isCounted = false;
     try {
         run->process();

@@ -32,6 +32,7 @@ struct QueryRunFigures
 {
     unsigned memused = 0; ///< MB
     unsigned agentsReplyLen = 0, agentsDuplicates = 0, agentsResends = 0;
+    uint64_t begun = 0; ///< when the first run began, in cycles; 0: none has
 
     QueryRunFigures &operator+=(const QueryRunFigures &other);
     StringBuffer agentsText() const; ///< in the form for summaries and log lines

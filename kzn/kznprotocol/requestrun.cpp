@@ -551,13 +551,14 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
     inParallel(requestArraySize, connection.settings.numRequestArrayThreads, [&](unsigned index) {
         const MemberTurns::Run turn(turns.get(), index); // first, because all later members wait for its end
         unsigned runs = 1;
+        QueryRunFigures ofMember;
         if (request.isRequestArray) {
             while (!runMember(*createMember(*queryPT, request.name.text(), members, index), *members.item(index), index,
-                              runs, readFlags, turns.get()))
+                              runs, ofMember, readFlags, turns.get()))
                 ++runs;
             return;
         }
-        while (!runMember(*queryPT, *queryPT, index, runs, readFlags, nullptr)) {
+        while (!runMember(*queryPT, *queryPT, index, runs, ofMember, readFlags, nullptr)) {
             ++runs;
             rebuildTree(readFlags);
             renameTree();
@@ -570,13 +571,12 @@ void RequestRun::runMembers(PTreeReaderOptions readFlags)
 /// If a member fails, its response has the error, and the others continue. Returns false if the member has to begin
 /// anew. `sent` is the member without what it shares with all others. `runs` counts this run, too.
 bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, unsigned runs,
-                           PTreeReaderOptions readFlags, MemberTurns *turns)
+                           QueryRunFigures &ofMember, PTreeReaderOptions readFlags, MemberTurns *turns)
 {
     if (requestArraySize > 1 && socketCheckInterval && client->isAbandoned()) { // nobody will read the other answers
         failed = true;
         return true;
     }
-    QueryRunFigures ofMember;
     Owned<IException> failure;
     try {
         StringBuffer inReply; // the reply has the workunit's name already
@@ -586,6 +586,8 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
                                    index, ofMember, inReply);
     } catch (...) {
         failure.take(takeCaught());
+        if (msgctx.beginAnew(*failure, runs))
+            return false;
     }
     {
         LockScope block(figuresLock);
@@ -593,8 +595,6 @@ bool RequestRun::runMember(IPropertyTree &member, const IPropertyTree &sent, uns
     }
     if (!failure)
         return true;
-    if (msgctx.beginAnew(*failure, runs))
-        return false;
     SanitizedText text;
     text.set(failed.exchange(true) ? &sent : &member, logctx.isBlind()); // the first line tells what all share
     logFailed(text);

@@ -94,7 +94,7 @@ private:
     void runMembers(PTreeReaderOptions readFlags);
     void renameTree();
     bool runMember(IPropertyTree &member, const IPropertyTree &sent, unsigned index, unsigned runs,
-                   PTreeReaderOptions readFlags, MemberTurns *turns);
+                   QueryRunFigures &ofMember, PTreeReaderOptions readFlags, MemberTurns *turns);
     void runNative(PTreeReaderOptions readFlags);
     void answerCaught();
     const char *statusOf(const IException &e) const; // for HTTP

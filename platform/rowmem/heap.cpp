@@ -698,7 +698,6 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
     run->peak.store(0, std::memory_order_relaxed);
     run->tracedPeak.store(0, std::memory_order_relaxed);
     run->tracePeak.store(false, std::memory_order_relaxed);
-    run->place.mustGiveWay.store(false, std::memory_order_relaxed);
     run->ownerCount.store(0, std::memory_order_relaxed);
     run->plainOwners.clear();
     run->idleSets = run->ownSets;
@@ -709,7 +708,6 @@ RunHeap *RunHeap::open(memsize_t limit, ITimeLimiter *limiter, const IContextLog
 
 void RunHeap::close()
 {
-    turns().noteEnd(*this);
     limiter.store(nullptr, std::memory_order_relaxed);
     logger.store(nullptr, std::memory_order_relaxed);
     closeMyPages();
@@ -769,7 +767,12 @@ public:
     MemoryWait(const MemoryWait &) = delete;
     MemoryWait &operator=(const MemoryWait &) = delete;
 
-    bool isMyTurn() const { return !limiter || turns().mayTake(run, *limiter); }
+    void waitForTurn(bool hasStartedOver)
+    {
+        while (limiter && !turns().mayTake(run, *limiter, hasStartedOver))
+            if (!trimDataBlocks())
+                pause(10);
+    }
     /// Returns false if nobody has been at work for so long that there is no hope. Those at work may also be waiting
     /// for this run, for example if one has called the other, so this does not go on for ever.
     bool hasHope()
@@ -804,6 +807,8 @@ private:
 };
 } // namespace
 
+void RunHeap::waitForTurn() { MemoryWait(*this, limiter.load(std::memory_order_relaxed)).waitForTurn(true); }
+
 bool RunHeap::haveOthersMuch() const
 {
     const size_t total = pageSource().total();
@@ -815,9 +820,7 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
     const size_t had = replaced ? replaced->placeSize >> pageShift : 0, more = count - had;
     const uint64_t bytes = uint64_t(more) << pageShift;
     for (MemoryWait wait(*this, limiter.load(std::memory_order_relaxed));;) {
-        while (!wait.isMyTurn())
-            if (!trimDataBlocks())
-                wait.pause(10);
+        wait.waitForTurn(false);
         unsigned rounds = reliefRounds.load(std::memory_order_acquire);
         bool charged = charge(bytes);
         if (charged) {
@@ -839,7 +842,7 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
             checkTime();
             continue;
         }
-        if (charged && (turns().makeLastGiveWay(*this) || (haveOthersMuch() && wait.hasHope()))) {
+        if (charged && (turns().makeLastGiveWay(*this, more) || (haveOthersMuch() && wait.hasHope()))) {
             wait.pause(1);
             continue;
         }

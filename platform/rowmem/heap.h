@@ -271,6 +271,7 @@ public:
     /// to the new pages.
     Page *takePages(size_t count, uint32_t owner, Page *replaced = nullptr);
     void givePages(Page *first, size_t count);
+    void waitForTurn();
     void checkTime();
 
     uint32_t addOwner(unsigned activityId, IRowEnd *end);

@@ -405,7 +405,8 @@ public:
     void addReliever(IMemoryReliever *reliever) override { run.addReliever(reliever); }
     void removeReliever(IMemoryReliever *reliever) override { run.removeReliever(reliever); }
     void makeRoomForReplies() override { run.makeRoomForReplies(); }
-    bool mustGiveWay() const override { return run.place.mustGiveWay.load(std::memory_order_relaxed); }
+    bool mustGiveWay() const override { return run.place.mustEndSince.load(std::memory_order_relaxed); }
+    void waitForTurn() override { run.waitForTurn(); }
     void endRun() override
     {
         if (!run.isDetached())

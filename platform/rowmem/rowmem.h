@@ -128,6 +128,7 @@ public:
 
     /// Whether requests that came earlier need the memory of the run, so that it should start over.
     virtual bool mustGiveWay() const = 0;
+    virtual void waitForTurn() = 0; ///< call it before a request that has started over runs again
 
     /// Logs the rows that are left, and forgets the time limiter and the logger, which end with the run.
     virtual void endRun() = 0;

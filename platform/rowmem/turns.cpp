@@ -19,10 +19,10 @@ static bool comesBefore(const RunHeap *run, const RunHeap *other)
            std::tie(other->place.mayStartOver, other->place.cameAt);
 }
 
-bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
+bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter, bool hasStartedOver)
 {
     constexpr int latelyMs = 300;
-    if (run.isShort())
+    if (run.isShort() && !hasStartedOver)
         return true;
     Place &place = run.place;
     if (!place.isTaken.load(std::memory_order_relaxed)) {
@@ -33,9 +33,6 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
         if (!place.isTaken) { // otherwise another thread of the run was faster
             place.cameAt = cameAt;
             place.mayStartOver = limiter.mayStartOver();
-            place.mustGiveWay = false;
-            place.endsSince = 0;
-            place.mostHeld = 0;
             line.insert(std::upper_bound(line.begin(), line.end(), &run, comesBefore), &run);
             place.isTaken = true;
         }
@@ -63,25 +60,23 @@ bool Turns::mayTake(RunHeap &run, const ITimeLimiter &limiter)
     return false;
 }
 
-bool Turns::makeLastGiveWay(const RunHeap &wanting)
+bool Turns::makeLastGiveWay(const RunHeap &wanting, size_t pages)
 {
     constexpr unsigned soonMs = 500;
     LockScope block(lock);
     const unsigned now = std::max(msTick(), 1u); // not before a time that another thread has noted
-    if (std::any_of(line.begin(), line.end(),
-                    [&](const RunHeap *run) { return run->place.endsSince && now - run->place.endsSince <= soonMs; }))
-        return true;
-    for (size_t i = line.size(); i-- > 1 && line[i] != &wanting;) { // the first never gives way
+    size_t coming = 0;
+    for (size_t i = line.size(); i-- > 1 && line[i] != &wanting && coming < pages;) { // the first never gives way
         Place &place = line[i]->place;
-        // With less, it would have as much again at once.
-        const bool isWorthwhile = line[i]->numHeld() > 2 * RunHeap::mostOfShortRuns();
-        if (!place.mayStartOver || place.endsSince || !isWorthwhile)
+        const size_t held = line[i]->numHeld();
+        if (!held || !place.mayStartOver)
             continue;
-        place.endsSince = now;
-        place.mustGiveWay = true;
-        return true;
+        if (!place.mustEndSince)
+            place.mustEndSince = now;
+        if (now - place.mustEndSince <= soonMs)
+            coming += held;
     }
-    return false;
+    return coming;
 }
 
 bool Turns::isAnyAtWork(const RunHeap &wanting)
@@ -92,20 +87,14 @@ bool Turns::isAnyAtWork(const RunHeap &wanting)
     });
 }
 
-void Turns::noteEnd(RunHeap &run)
-{
-    if (!run.place.isTaken.load(std::memory_order_relaxed))
-        return;
-    LockScope block(lock);
-    run.place.endsSince = std::max(msTick(), 1u);
-}
-
 void Turns::leave(RunHeap &run)
 {
     if (!run.place.isTaken.load(std::memory_order_relaxed))
         return;
     LockScope block(lock);
     std::erase(line, &run);
+    run.place.mustEndSince = 0;
+    run.place.mostHeld = 0;
     run.place.isTaken = false;
 }
 

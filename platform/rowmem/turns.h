@@ -22,7 +22,7 @@ class RunHeap;
 /// what the runs before it hold.
 ///
 /// 2. If nothing is left for a run, the last one in line that can start over gives way: it ends, and its request runs
-/// again. The request keeps its place.
+/// again when it is its turn. The request keeps its place.
 ///
 /// So a run waits only for runs before it, and the first one gets all that it needs from the others, unless they cannot
 /// start over. When it ends, another run is the first. If all runs in line wait for each other, those that find no
@@ -36,22 +36,21 @@ public:
     /// The place of a run. Only this class changes it.
     struct Place
     {
-        std::atomic<bool> isTaken{false}, mustGiveWay{false};
+        std::atomic<bool> isTaken{false};
         std::atomic<unsigned> lastWanted{0}; // msTick, when it last wanted more than it ever had
         std::atomic<size_t> mostHeld{0};     // pages
         std::atomic<unsigned> numWaiting{0}; // threads of the run that wait for memory
         uint64_t cameAt = 0;                 // in cycles
         bool mayStartOver = false;
-        unsigned endsSince = 0; // msTick; 0 while nobody has asked it to give way, and it has not ended
+        std::atomic<unsigned> mustEndSince{0}; // msTick, when it had to give way; 0: not yet
     };
 
-    /// Returns whether it is the run's turn to take more memory.
-    bool mayTake(RunHeap &run, const ITimeLimiter &limiter);
-    /// Call this if no memory is left. Returns false if nobody will give any back soon.
-    bool makeLastGiveWay(const RunHeap &wanting);
+    /// Returns whether it is the run's turn to take more memory. A request that has started over waits even for little.
+    bool mayTake(RunHeap &run, const ITimeLimiter &limiter, bool hasStartedOver);
+    /// Call this if so many pages are not left. Returns false if nobody will give any back soon.
+    bool makeLastGiveWay(const RunHeap &wanting, size_t pages);
     /// Returns whether another run in line has memory, and does not wait for more. So it will probably end.
     bool isAnyAtWork(const RunHeap &wanting);
-    void noteEnd(RunHeap &run); // the run is about to give back its memory
     void leave(RunHeap &run);
 
 private:

@@ -251,22 +251,27 @@ struct Request : ITimeLimiter
     explicit Request(uint64_t place) : place(place) {}
 };
 
-/// Each of them fits alone, and most pairs do not fit together.
+/// Each of them fits alone. Most pairs of the large ones do not fit together, nor does one of them beside all small
+/// ones.
 TEST_F(ProcessMemory, IsEnoughForAllOfACrowd)
 {
     limit(64 * MiB);
     TestLogger logger;
     std::vector<std::thread> requests;
     std::atomic<unsigned> timesGivenWay{0};
-    for (unsigned i = 1; i <= 12; i++)
+    for (unsigned i = 1; i <= 40; i++)
         requests.emplace_back([&, i] {
-            const unsigned numRows = i % 3 ? 7000 + 300 * i : 100;
-            for (int times = 0, code = 7; times < 20 && (!code || code == 7); times += !code) {
+            const unsigned numRows = i > 12 ? 150 : i % 3 ? 7000 + 300 * i : 100;
+            for (int times = 0, code = 0; times < 20 && (!code || code == 7); times += !code) {
+                for (int ms = 0; i > 12 && ms < 20 && !isRowMemoryShort(); ms++)
+                    sleepMs(1); // the small ones come when there is little memory
                 Request request(i);
                 RunMemory run = createRowManager(0, &request, logger);
                 request.run = run.get();
                 RowArray rows;
-                code = codeOf([&] {
+                code = codeOf([&, startsOver = code == 7] {
+                    if (startsOver)
+                        run->waitForTurn();
                     while (rows.length() < numRows)
                         rows.append(run->allocate(5000, 1));
                 });
