@@ -15,7 +15,7 @@
 static constexpr uint64_t nsPerMs = 1000000, noLimit = UINT64_MAX / 2; // can be added to a time
 static constexpr unsigned lockedCommandMs = 30000, lockedByNodeMs = 90000, restOfRequestMs = 30000, endMs = 2000;
 static constexpr unsigned turnMs = 50000;   // proxies wait for a minute
-static constexpr unsigned lookEveryMs = 10; // for requests that are held up
+static constexpr unsigned lookEveryMs = 10; // for requests that wait for memory
 
 /// All sets of idle clients, and the clients in them. These have to leave descriptors for files and agents.
 static std::atomic<unsigned> numSets{0}, numIdle{0};
@@ -41,10 +41,9 @@ static bool watchFor(uint32_t events, int watch, int fd, void *mark, int operati
 }
 
 static constexpr uint32_t whatComes = EPOLLIN | EPOLLRDHUP;
-static bool isHeldUp(unsigned wait) { return wait == ClientSession::disk || wait == ClientSession::turn; }
 static uint32_t eventsFor(const ClientSession &session)
 {
-    return session.unsent ? EPOLLOUT : isHeldUp(session.wait) ? 0 : whatComes;
+    return session.unsent ? EPOLLOUT : session.wait == ClientSession::turn ? 0 : whatComes;
 }
 
 /// Returns whether the client has left, so that no worker is needed for it. While it is held up, only the end of its
@@ -64,18 +63,9 @@ static bool dropInput(const ISocket &socket)
 }
 
 IdleClients::IdleClients(const IListenSocket *listening, unsigned keepAliveMs)
-    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))),
-      wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))), limitNs{keepAliveMs * nsPerMs,
-                                                                           noLimit,
-                                                                           noLimit,
-                                                                           handshakeMs * nsPerMs,
-                                                                           endMs * nsPerMs,
-                                                                           restOfRequestMs * nsPerMs,
-                                                                           turnMs * nsPerMs,
-                                                                           turnMs * nsPerMs,
-                                                                           noLimit,
-                                                                           lockedCommandMs * nsPerMs,
-                                                                           lockedByNodeMs * nsPerMs}
+    : watch(openOrThrow(epoll_create1(EPOLL_CLOEXEC))), wakeUp(openOrThrow(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
+      limitNs{keepAliveMs * nsPerMs,     noLimit,          noLimit, handshakeMs * nsPerMs,     endMs * nsPerMs,
+              restOfRequestMs * nsPerMs, turnMs * nsPerMs, noLimit, lockedCommandMs * nsPerMs, lockedByNodeMs * nsPerMs}
 {
     // Neither of these marks can be the address of a session.
     if ((listening && !watchFor(whatComes, watch, listening->queryHandle(), this)) ||
@@ -110,7 +100,8 @@ void IdleClients::add(std::unique_ptr<ClientSession> session)
         const ClientSession::Wait wait = added.queryWait();
         List &list = lists[wait];
         added.since = nsTick();
-        endsSooner = list.empty() && added.since + (isHeldUp(wait) ? lookEveryMs * nsPerMs : limitNs[wait]) < wakesAt;
+        endsSooner = list.empty() &&
+                     added.since + (wait == ClientSession::turn ? lookEveryMs * nsPerMs : limitNs[wait]) < wakesAt;
         if (wait == ClientSession::turn)
             added.unfinished.joinQueue(); // in the order of the list
         added.place = list.insert(list.end(), std::move(session));
@@ -140,7 +131,9 @@ unsigned IdleClients::msToNextEnd(unsigned ms)
         if (lists[wait].empty())
             continue;
         const uint64_t end = lists[wait].front()->since + limitNs[wait];
-        ms = unsigned(std::min<uint64_t>(ms, isHeldUp(wait) ? lookEveryMs : end > now ? (end - now) / nsPerMs + 1 : 0));
+        ms = unsigned(std::min<uint64_t>(ms, wait == ClientSession::turn ? lookEveryMs
+                                             : end > now                 ? (end - now) / nsPerMs + 1
+                                                                         : 0));
     }
     wakesAt = ms == WAIT_FOREVER ? noLimit : now + ms * nsPerMs;
     return ms;
@@ -193,7 +186,7 @@ void IdleClients::endExpired(Sessions &ready)
             ClientSession &first = *lists[wait].front();
             const uint64_t waited = nsTick() - first.since;
             const bool isLate = waited >= limitNs[wait];
-            if (!isLate && !(isHeldUp(wait) && first.unfinished.mayGoOn()))
+            if (!isLate && !(wait == ClientSession::turn && first.unfinished.mayGoOn()))
                 break;
             if (wait == ClientSession::nextRequest && limitNs[wait] && waited < first.readingNs) {
                 first.readingNs -= waited;
@@ -202,7 +195,7 @@ void IdleClients::endExpired(Sessions &ready)
                 continue;
             }
             expired = takeOut(first);
-            if (!isHeldUp(wait))
+            if (wait != ClientSession::turn)
                 continue;
             if (isLate)
                 expired->unfinished.endPatience();

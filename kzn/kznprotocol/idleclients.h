@@ -23,7 +23,6 @@ struct ClientSession
         handshake,
         ending, // the client has its last reply, and may still send something, which is dropped
         restOfRequest,
-        disk,         // nothing: too many threads wait for the disk
         turn,         // nothing: its long request waits for memory
         roomForReply, // as long as `unsent` exists, whatever comes after it
         lockedCommand,

@@ -87,7 +87,7 @@ bool ProtocolSocketListener::hasAnsweredLast()
             acceptLast();
     }
     const uint64_t refusingNs = nsTick() - refusingSince;
-    const bool areHeldUp = idle->has(ClientSession::disk, ClientSession::turn);
+    const bool areHeldUp = idle->has(ClientSession::turn, ClientSession::turn);
     if (refusingNs > (areHeldUp ? finishReplyMs * nsPerMs : longestNs))
         return true;
     // Check the workers first, because they may return a client to `idle`.

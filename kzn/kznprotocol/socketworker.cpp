@@ -281,16 +281,13 @@ QuirnSocketWorker::Arrival QuirnSocketWorker::readOrRefuse(SafeSocket &client, S
 /// Leaves a request that is not complete, or for which there is no memory yet.
 QuirnSocketWorker::Arrival QuirnSocketWorker::pause()
 {
-    using Wait = UnfinishedRequest::Wait;
     UnfinishedRequest &request = session->unfinished;
-    if (request.waitsFor == Wait::forClient && nsTick() >= request.deadline)
+    if (!request.waitsForMemory && nsTick() >= request.deadline)
         return Arrival::never;
     if (!request.pause())
         requestMemory.refuse(0);
-    session->wait = request.waitsFor == Wait::forMemory ? ClientSession::turn
-                    : request.waitsFor == Wait::forDisk ? ClientSession::disk
-                                                        : ClientSession::restOfRequest;
-    if (request.waitsFor != Wait::forClient)
+    session->wait = request.waitsForMemory ? ClientSession::turn : ClientSession::restOfRequest;
+    if (request.waitsForMemory)
         request.deadline = 0; // from now on, the client need not hurry
     return Arrival::later;
 }

@@ -6,9 +6,9 @@
 #include <atomic>
 #include <functional>
 
-/// The place of a run among the requests that run at a time. A run leaves it when it first has to wait for row memory
-/// or its client, and before its reply goes to the disk. It takes no place again when it goes on, so short requests
-/// never have to wait for others that do.
+/// The place of a request among those that are served at a time. It leaves the place when it first has to wait for row
+/// memory or its client, and before it uses the disk. It takes no place again when it goes on, so short requests never
+/// have to wait for others that do.
 class RunPlace
 {
 public:

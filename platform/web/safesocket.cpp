@@ -48,6 +48,7 @@ SafeSocket::SafeSocket(ISocket *taken, KnownFields *known)
     : socket(taken), input(new SocketInput(*taken)), reply(new HttpReply), knownFields(known ? *known : ownFields)
 {
     body.client = keyOfClient(*taken);
+    body.place = &place;
 }
 
 SafeSocket::~SafeSocket() = default;
@@ -149,6 +150,7 @@ bool SafeSocket::takeUnfinished(UnfinishedRequest &out)
 void SafeSocket::goOnWith(UnfinishedRequest &&begun)
 {
     begun.client = body.client; // it is unknown if only the beginning of the next request has arrived
+    begun.place = &place;
     body = std::move(begun);
     input->goOnWith(body);
 }

@@ -1,4 +1,5 @@
 #include "platform/web/unfinishedrequest.h"
+#include "platform/core/atend.h"
 #include "platform/io/socket.h"
 
 #include <algorithm>
@@ -16,8 +17,6 @@ struct MemoryQueue
 // These are never destroyed, because threads may use them until the process ends.
 MemoryQueue &memoryQueue = *new MemoryQueue;
 SharedRoom &allAnnounced = *new SharedRoom;
-constexpr unsigned numDiskPlaces = 12;
-Semaphore &diskPlaces = *new Semaphore(numDiskPlaces);
 
 /// Returns false if others came before it. `turn` may be null.
 bool isNext(const std::shared_ptr<char> &turn)
@@ -54,8 +53,8 @@ void UnfinishedRequest::append(size_t length, const byte *bytes)
     const uint64_t steps = std::min(8 * (before + length), announced) / longLength; // there may be very many chunks
     if (steps && !makeRoom((steps + 1) * longLength))
         requestMemory.refuse(announced);
-    if (disk && text.length() >= longLength && !moveToDisk())
-        holdUp(Wait::forDisk);
+    if (disk && text.length() >= longLength)
+        moveToDisk();
     if (!disk) // the client may only announce a long body, so it gets memory for as much as it has sent
         text.ensureCapacity(std::max<uint64_t>(length, std::min<uint64_t>(left, text.length())));
     text.append(length, reinterpret_cast<const char *>(bytes));
@@ -75,17 +74,10 @@ bool UnfinishedRequest::makeRoom(uint64_t bytes)
     return true;
 }
 
-UnfinishedRequest::DiskPlace UnfinishedRequest::enterDisk()
+void UnfinishedRequest::moveToDisk()
 {
-    return place ? std::move(place) : DiskPlace(diskPlaces.wait(0) ? &diskPlaces : nullptr);
-}
-
-/// Returns false if too many threads wait for the disk.
-bool UnfinishedRequest::moveToDisk()
-{
-    const DiskPlace used = enterDisk();
-    if (!used)
-        return false;
+    if (place)
+        place->leave();
     for (StringBuffer *part : {&text, &others}) {
         if (part->length() < worthWriting)
             continue;
@@ -94,17 +86,19 @@ bool UnfinishedRequest::moveToDisk()
         *part = {};
     }
     room.set(0);
-    return true;
 }
 
 void UnfinishedRequest::complete()
 {
-    if (length() >= longLength && !reserveRun())
-        holdUp(Wait::forMemory);
+    if (length() >= longLength && !mayGoOn()) {
+        if (isLate)
+            requestMemory.refuse(0);
+        waitsForMemory = true;
+        throw makeSocketError(SocketTimeout, "The request has to wait for memory");
+    }
     if (disk) {
-        const DiskPlace used = enterDisk();
-        if (!used)
-            holdUp(Wait::forDisk);
+        if (place)
+            place->leave();
         StringBuffer whole;
         if (!disk->read(0, disk->length(), whole))
             requestMemory.refuse(0);
@@ -126,7 +120,7 @@ void UnfinishedRequest::addOthers(std::string_view bytes)
 
 StringBuffer UnfinishedRequest::goOn()
 {
-    waitsFor = Wait::forClient;
+    waitsForMemory = false;
     if (numOthers && others.isEmpty() && !disk->takeLast(numOthers, others))
         requestMemory.refuse(0);
     numOthers = 0;
@@ -135,20 +129,13 @@ StringBuffer UnfinishedRequest::goOn()
 
 bool UnfinishedRequest::pause()
 {
+    const AtEnd end([this] { place = nullptr; });
     if (text.length() + others.length() < worthWriting)
         return true;
     const bool hasRoom = makeRoom(length() + others.length());
-    if (disk && !moveToDisk())
-        waitsFor = Wait::forDisk;
+    if (disk)
+        moveToDisk();
     return hasRoom || hasBegun;
-}
-
-void UnfinishedRequest::holdUp(Wait reason)
-{
-    if (isLate)
-        requestMemory.refuse(0);
-    waitsFor = reason;
-    throw makeSocketError(SocketTimeout, "The request has to wait for memory or for the disk");
 }
 
 void UnfinishedRequest::joinQueue()
@@ -164,17 +151,9 @@ void UnfinishedRequest::endPatience()
     isLate = true;
 }
 
-bool UnfinishedRequest::mayGoOn()
-{
-    if (waitsFor == Wait::forMemory)
-        return reserveRun();
-    place = enterDisk();
-    return place != nullptr;
-}
-
 /// A tree takes about as much memory as its text, or twice as much if it has short values. If it needs more, it gets
 /// that only if it is free.
-bool UnfinishedRequest::reserveRun()
+bool UnfinishedRequest::mayGoOn()
 {
     const uint64_t needed = std::min(3 * length(), requestMemory.queryLimit() / 2); // others arrive in the other half
     const bool hasHadItsTurn = needed <= room.queryHeld();

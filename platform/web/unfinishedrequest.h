@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/core/text.h"
-#include "platform/threads/semaphore.h"
 #include "platform/web/disktext.h"
 #include "platform/web/memorybudget.h"
+#include "platform/web/replypart.h"
 
 #include <memory>
 #include <string_view>
@@ -15,27 +15,11 @@
 /// arrived. So whoever has sent an eighth finishes. The room is in memory, as long as half of that for requests is
 /// free, or else on the disk.
 ///
-/// Some functions throw SocketTimeout if the request cannot go on now, because too many threads wait for the disk, or
-/// because there is no memory for its run. It then `waitsFor` this without a thread until it `mayGoOn`. For memory, it
-/// waits in a queue, and all that come later are behind it.
+/// `complete` throws SocketTimeout if there is no memory for the run of a long request. The request then waits in a
+/// queue without a thread until it `mayGoOn`, and all that come later are behind it.
 class UnfinishedRequest
 {
-    /// The place of a thread at the disk. Few threads may be there at once, so others can answer short requests while
-    /// the disk is slow.
-    struct LeaveDisk
-    {
-        void operator()(Semaphore *places) const { places->signal(); }
-    };
-    using DiskPlace = std::unique_ptr<Semaphore, LeaveDisk>;
-
 public:
-    enum class Wait
-    {
-        forClient,
-        forDisk,
-        forMemory
-    };
-
     /// Returns false if another object has begun. `length`: of all of it, or 0 if it comes in chunks.
     bool begin(uint64_t length);
     void expect(uint64_t length) { left = length; } ///< call it before the bytes of each chunk
@@ -45,7 +29,7 @@ public:
     void addOthers(std::string_view bytes);
     bool pause();        ///< call it when it waits; false: there is no room
     void joinQueue();    ///< for memory
-    bool mayGoOn();      ///< call it while it waits for the disk, or for memory
+    bool mayGoOn();      ///< call it while it waits for memory
     void endPatience();  ///< now it is refused if it has to wait again
     StringBuffer goOn(); ///< returns the others
 
@@ -54,22 +38,18 @@ public:
     StringBuffer text;              // what is not on the disk
     MemoryRoom room{requestMemory}; // of the request, until it has ended
     uint64_t client = 0;            // as keyOfClient
+    RunPlace *place = nullptr;      // of the thread that uses it; left before that thread waits for the disk
     uint64_t left = 0;              // how much is missing of the body or of the current chunk
     size_t numOthers = 0;           // bytes
-    bool hasBegun = false, isInChunk = false;
-    Wait waitsFor = Wait::forClient;
+    bool hasBegun = false, isInChunk = false, waitsForMemory = false;
     uint64_t firstWait = 0, deadline = 0; // as nsTick
 
 private:
     bool makeRoom(uint64_t bytes);
-    bool moveToDisk();
-    bool reserveRun();
-    DiskPlace enterDisk(); // returns null if all places are taken
-    [[noreturn]] void holdUp(Wait reason);
+    void moveToDisk();
 
     std::unique_ptr<DiskText> disk;      // null: all of it is in memory
     StringBuffer others;                 // empty: they are the last part on the disk, if there are any
-    DiskPlace place;                     // for the next use of the disk
     std::shared_ptr<char> turn;          // null: it is not in the queue for memory
     std::unique_ptr<TextRoom> announced; // null: nothing long
     bool isLate = false;
