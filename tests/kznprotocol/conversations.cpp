@@ -531,9 +531,8 @@ TEST_F(ListenerTest, LongHeadsThatStopLeaveMemoryToOthers)
         slow.emplace_back(connect());
         say(*slow.back(), request.substr(0, request.size() - 2));
     }
-    sleepMs(200);
+    EXPECT_TRUE(soon([&] { return DiskText::queryUsed() > 100 * 60000 - limit / 2; }));
     EXPECT_LE(requestMemory.queryUsed(), limit / 2);
-    EXPECT_GT(DiskText::queryUsed(), 100 * 60000 - limit / 2);
     EXPECT_TRUE(ask(post("/any", jsonType, R"({"foo": {"x": 1, "y": ")" + std::string(500000, 'x') + "\"}}"))
                     .starts_with("HTTP/1.1 200 "));
     for (const Owned<ISocket> &client : slow) {
