@@ -109,6 +109,10 @@ TEST(ServerRun, HasLimitsOfTime)
         EXPECT_EQ(errorOf([&] { agentView(*late.context).checkAbort(); }),
                   "1407: Query sales exceeded time limit (5 ms) - terminated");
 
+    RequestRun again(*query, "<Query/>");
+    again.context->allowToGiveWay(late.context->allowToGiveWay(0));
+    EXPECT_GE(again.code().getElapsedMs(), 10u) << "a request that starts over gets no more time";
+
     query->options.timeLimit = 0;
     query->options.minTimeLimit = 30;
     RequestRun held(*query, "<Query/>");
