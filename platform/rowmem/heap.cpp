@@ -773,17 +773,20 @@ public:
             if (!trimDataBlocks())
                 pause(10);
     }
-    /// Returns false if nobody has been at work for so long that there is no hope. Those at work may also be waiting
-    /// for this run, for example if one has called the other, so this does not go on for ever.
-    bool hasHope()
+    /// Returns whether others will give back so many pages, or some. There is no hope if they have little, or if none
+    /// of them has been at work for some time. Those at work may also be waiting for this run, for example if one has
+    /// called the other, so this does not go on for ever.
+    bool hasHope(size_t pages)
     {
         constexpr unsigned longestIdleMs = 10'000, longestMs = 300'000;
+        const size_t total = pageSource().total();
+        if (total - pageSource().numFree() <= run.numHeld() + total / 64)
+            return false;
         const unsigned now = msTick();
-        if (!isHoping)
-            begun = now;
-        if (!isHoping || turns().isAnyAtWork(run))
+        if (!begun)
+            begun = lastAtWork = now;
+        if (turns().makeLastGiveWay(run, pages) || turns().isAnyAtWork(run))
             lastAtWork = now;
-        isHoping = true;
         return now - lastAtWork < longestIdleMs && now - begun < longestMs;
     }
     void pause(unsigned ms)
@@ -802,18 +805,12 @@ public:
 private:
     RunHeap &run;
     ITimeLimiter *const limiter; // may be null
-    bool isNoted = false, isHoping = false;
-    unsigned begun = 0, lastAtWork = 0; // msTick
+    bool isNoted = false;
+    unsigned begun = 0, lastAtWork = 0; // msTick; 0: it has not hoped yet
 };
 } // namespace
 
 void RunHeap::waitForTurn() { MemoryWait(*this, limiter.load(std::memory_order_relaxed)).waitForTurn(true); }
-
-bool RunHeap::haveOthersMuch() const
-{
-    const size_t total = pageSource().total();
-    return total - pageSource().numFree() > numHeld() + total / 64;
-}
 
 Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
 {
@@ -842,7 +839,7 @@ Page *RunHeap::takePages(size_t count, uint32_t owner, Page *replaced)
             checkTime();
             continue;
         }
-        if (charged && (turns().makeLastGiveWay(*this, more) || (haveOthersMuch() && wait.hasHope()))) {
+        if (charged && wait.hasHope(more)) {
             wait.pause(1);
             continue;
         }

@@ -327,7 +327,6 @@ private:
     }
     bool charge(uint64_t bytes, bool mayExceed);
     bool trimSets();
-    bool haveOthersMuch() const;
     void noteTracedPeak();
     bool makeRoom(unsigned roundsSeen);
     Relief askRelievers();
