@@ -201,4 +201,11 @@ TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
     std::string raw;
     EXPECT_EQ(run("start_query", {"--loadWorkunit=" + libraryPath("people"), "--raw"}, &raw), 0);
     EXPECT_EQ(raw, "\0\0\0\0\2\0\0\0n0\1\0\0\0\2\0\0\0n1\2\0\0\0\2\0\0\0n2"s);
+
+    std::string failure;
+    EXPECT_NE(run("start_query",
+                  {"--config=node.yaml", "--loadWorkunit=" + copyLibrary("places"), "--storeDirectory=/dev/null"},
+                  &failure),
+              0);
+    EXPECT_NE(failure.find("cannot be reached: Cluster store: /dev/null contains no store"), failure.npos) << failure;
 }
