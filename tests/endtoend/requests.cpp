@@ -1,5 +1,6 @@
 // The example queries as their users ask them.
 
+#include "platform/core/atend.h"
 #include "platform/io/socket.h"
 #include "tests/endtoend/node.h"
 #include "tests/kit/soon.h"
@@ -179,6 +180,16 @@ TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)
                   {"--config=node.yaml", "--storeDirectory=" + away, "--querySet=examples", libraryPath("hello")}),
               0);
     EXPECT_NE(access(away.c_str(), F_OK), 0);
+}
+
+TEST_F(NodeTest, ManyClientsCanConnectWhileTheNodeIsBusy)
+{
+    constexpr unsigned count = 900, patienceMs = 900; // a client that is not let in tries again after a second
+    std::vector<Owned<ISocket>> clients;
+    kill(node, SIGSTOP);
+    const AtEnd end([this] { kill(node, SIGCONT); });
+    while (clients.size() < count)
+        clients.emplace_back(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), patienceMs));
 }
 
 TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
