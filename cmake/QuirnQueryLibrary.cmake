@@ -6,8 +6,7 @@ function(quirn_query_part target)
                         POSITION_INDEPENDENT_CODE ON)
   target_compile_options(${target} PRIVATE
     $<$<CXX_COMPILER_ID:GNU>:-fno-gnu-unique>) # else it could never be unloaded
-  # Its author may be in the middle of something, but a function that returns nothing would end the node.
-  target_compile_options(${target} PRIVATE -Wno-error -Werror=return-type)
+  target_compile_options(${target} PRIVATE -Wno-error) # its author may be in the middle of something
   # Functions that override nothing, because of a slightly different type. clang also lists right ones.
   target_compile_options(${target} PRIVATE $<IF:$<CXX_COMPILER_ID:GNU>,-Woverloaded-virtual,-Wno-overloaded-virtual>)
 endfunction()

@@ -60,7 +60,7 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     const Owned<IQueryFactory> query = loadAlone(dll);
     const ProcessFactory makeProcess = dll.getProcessFactory();
     std::vector<std::string> notes =
-        findDoubtful(*query, Owned<IOxtProcess>(makeProcess ? makeProcess() : nullptr).get());
+        findIdleParts(*query, Owned<IOxtProcess>(makeProcess ? makeProcess() : nullptr).get());
     const std::vector<std::string> ofCode = checkCode(*query);
     notes.insert(notes.end(), ofCode.begin(), ofCode.end());
     if (const std::string unused = listUnusedHelpers(dll, *query); !unused.empty())
@@ -68,18 +68,13 @@ inline std::vector<std::string> checkQuery(const IQueryDll &dll)
     return notes;
 }
 
-inline Owned<IQueryDll> openLibrary(const char *path)
-{
-    const std::string fullPath = std::filesystem::absolute(path);
-    allowDllPath(fullPath.c_str());
-    return Owned<IQueryDll>(createQueryDll(fullPath.c_str()));
-}
-
 /// Prints the notes, and returns the library, which is only loaded once as long as somebody has it.
 inline Owned<IQueryDll> checkLibrary(const char *path)
 {
     try {
-        Owned<IQueryDll> library = openLibrary(path);
+        const std::string fullPath = std::filesystem::absolute(path);
+        allowDllPath(fullPath.c_str());
+        Owned<IQueryDll> library(createQueryDll(fullPath.c_str()));
         for (const std::string &note : checkQuery(*library))
             fprintf(stderr, "Note: %s: %s\n", path, note.c_str());
         return library;

@@ -76,14 +76,11 @@ static void checkQueryId(const std::string &id)
 }
 
 /// Refuses names that end in _data, because they belong to programs that make the data of other queries.
-static void checkIsNoProgram(const std::string &id, const char *library)
+static void checkIsNoProgram(const std::string &id, const char *library, const IPropertyTree &workunit)
 {
-    if (!endsWith(id.c_str(), "_data"))
-        return;
-    Owned<ILoadedDllEntry> entry(createDllEntry(library));
-    Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
-    for (const IPropertyTree &node : eachMatch(*query->queryTree(), "Graphs//node"))
-        if (const int kind = node.readInt("att[@name='_kind']/@value"); kind == VAKdiskwrite || kind == VAKindexwrite)
+    for (const IPropertyTree &node : eachMatch(workunit, "Graphs//node"))
+        if (const int kind = node.readInt("att[@name='_kind']/@value");
+            endsWith(id.c_str(), "_data") && (kind == VAKdiskwrite || kind == VAKindexwrite))
             throwErrorf(MSGAUD_user, DllErrInvalidName,
                         "%s writes data and does not answer requests. Run it with start_query --loadWorkunit=%s",
                         id.c_str(), library);
@@ -132,7 +129,8 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
             } else if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str())) {
                 workunit.take(checkLibrary(library)->queryWorkUnit()->getTree());
             }
-            checkIsNoProgram(queryId, library);
+            if (workunit)
+                checkIsNoProgram(queryId, library, *workunit);
             sound.push_back({library, queryId, Linked<IPropertyTree>(workunit.get())});
         } catch (IException *e) {
             Owned<IException> failure(e);

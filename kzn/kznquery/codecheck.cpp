@@ -1,4 +1,5 @@
 #include "kzn/kznquery/codecheck.h"
+#include "kzn/kznplan/activityfactory.h"
 #include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -53,8 +54,8 @@ struct LoadedStep
         const char *const library = activity.queryQueryFactory().queryDll()->queryPath();
         return "Activity " + std::to_string(id) + ": " + mistake + findLineOfStep(library, id);
     }
-    const ActivityArray &graph;
     const IQuirnServerActivityFactory &activity;
+    RowFormats inputs;
     bool isInChildQuery;
 };
 
@@ -237,16 +238,15 @@ public:
     HelperRun(IHVundArg &helper, MadeUpValues &values)
         : Operations(values.step.activity.getKind(), helper), values(values)
     {
-        const auto &[graph, activity, isInChildQuery] = values.step;
+        const auto &[activity, inputs, isInChildQuery] = values.step;
         try {
             helper.create(&values, nullptr, nullptr);
             helper.begin(isInChildQuery ? values.makeRow(activity.queryExtractFormat()) : nullptr, nullptr);
             outcome.hasBegun = true;
-            Formats inputs;
-            for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
-                if (const unsigned source = activity.getInput(i, output); source != NotFound)
-                    inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
-            callAll(inputs);
+            Formats in;
+            for (const auto &input : inputs)
+                in.push_back(input.get());
+            callAll(in);
             unsigned id;
             outcome.ignoresQuery = activity.queryChildQuery(0, id) && !values.asksForQuery && !as<IHVundLoopArg>() &&
                                    !as<IHVundGraphLoopArg>() && !as<IHVundRemoteArg>(); // these run it without asking
@@ -459,25 +459,18 @@ private:
     Shared &shared;
 };
 
-void addSteps(std::vector<LoadedStep> &steps, const ActivityArray &graph, bool isInChildQuery)
-{
-    for (unsigned i = 0; i < graph.ordinality(); ++i) {
-        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
-        steps.push_back({graph, activity, isInChildQuery});
-        unsigned id;
-        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, id); ++j)
-            addSteps(steps, *child, true);
-    }
-}
-
 std::vector<LoadedStep> listSteps(const IQueryFactory &query)
 {
     std::vector<LoadedStep> steps;
     StringArray graphs;
     query.getGraphNames(graphs);
     for (unsigned i = 0; i < graphs.length(); ++i) {
-        const ActivityArray &graph = *query.lookupGraphActivities(graphs.item(i));
-        addSteps(steps, graph, graph.isLibrary());
+        const ActivityArray &whole = *query.lookupGraphActivities(graphs.item(i));
+        forEachGraph(whole, [&](const ActivityArray &graph) {
+            for (unsigned j = 0; j < graph.ordinality(); ++j)
+                steps.push_back({graph.serverItem(j), getInputFormats(graph, graph.serverItem(j)),
+                                 whole.isLibrary() || &graph != &whole});
+        });
     }
     return steps;
 }
@@ -496,6 +489,16 @@ void refuseIdleHelper(const LoadedStep &step)
                            .c_str());
 }
 
+/// Returns the format of an order that is not for the rows of the step, or null.
+const RtlRecord *findForeignOrder(const LoadedStep &step)
+{
+    constexpr VundActivityKind kinds[]{VAKsort, VAKsorted, VAKtopn, VAKgroup, VAKquantile, VAKmerge};
+    const bool isOrdered = std::find(std::begin(kinds), std::end(kinds), step.activity.getKind()) != std::end(kinds);
+    auto *made = dynamic_cast<const CActivityFactory *>(&step.activity);
+    const RtlRecord *rows = made && isOrdered && step.inputs[0] ? step.inputs[0]->queryTypeInfo() : nullptr;
+    return rows ? made->queryPlans().findForeignOrder(*rows) : nullptr;
+}
+
 } // namespace
 
 std::vector<std::string> checkCode(const IQueryFactory &query)
@@ -503,5 +506,11 @@ std::vector<std::string> checkCode(const IQueryFactory &query)
     const std::vector<LoadedStep> steps = listSteps(query);
     for (const LoadedStep &step : steps)
         refuseIdleHelper(step);
-    return CodeCheck(steps).getNotes();
+    std::vector<std::string> notes = CodeCheck(steps).getNotes();
+    for (const LoadedStep &step : steps)
+        if (const RtlRecord *other = findForeignOrder(step))
+            notes.push_back(step.describe(std::string("It gets rows of \"") +
+                                          step.inputs[0]->queryTypeInfo()->queryLayout() +
+                                          "\", but has an order for rows of \"" + other->queryLayout() + "\""));
+    return notes;
 }

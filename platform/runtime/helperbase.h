@@ -46,7 +46,7 @@ struct IHVundArg : IInterface, BeginsAsZeros // counted
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
     virtual void checkWhenLoaded() {} // throws if the formats are wrong; called once, when the query is loaded
     virtual void onCreate(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra) {}
-    virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
+    virtual void onStart(const byte *extract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}
     virtual void serializeStartContext(MemoryBuffer &out) {}
 
@@ -180,6 +180,7 @@ class CVundProcess : public CInterfaceOf<IOxtProcess>
 public:
     CVundProcess(std::initializer_list<const char *> graphs);
     void perform(IGlobalCodeContext *, unsigned wfid) override;
+    const std::vector<const char *> &queryGraphs() const { return graphs; }
 
 private:
     std::vector<const char *> graphs;
