@@ -76,11 +76,14 @@ static void checkQueryId(const std::string &id)
 }
 
 /// Refuses names that end in _data, because they belong to programs that make the data of other queries.
-static void checkIsNoProgram(const std::string &id, const char *library, const IPropertyTree &workunit)
+static void checkIsNoProgram(const std::string &id, const char *library)
 {
-    for (const IPropertyTree &node : eachMatch(workunit, "Graphs//node"))
-        if (const int kind = node.readInt("att[@name='_kind']/@value");
-            endsWith(id.c_str(), "_data") && (kind == VAKdiskwrite || kind == VAKindexwrite))
+    if (!endsWith(id.c_str(), "_data"))
+        return;
+    Owned<ILoadedDllEntry> entry(createDllEntry(library));
+    Owned<IWorkUnit> query(createLocalWorkUnit(entry.get()));
+    for (const IPropertyTree &node : eachMatch(*query->queryTree(), "Graphs//node"))
+        if (const int kind = node.readInt("att[@name='_kind']/@value"); kind == VAKdiskwrite || kind == VAKindexwrite)
             throwErrorf(MSGAUD_user, DllErrInvalidName,
                         "%s writes data and does not answer requests. Run it with start_query --loadWorkunit=%s",
                         id.c_str(), library);
@@ -127,10 +130,11 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
                 MemoryBuffer bytes(found->second.size(), found->second.data());
                 workunit.take(deserializePTree(bytes));
             } else if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str())) {
-                workunit.take(checkLibrary(library)->queryWorkUnit()->getTree());
+                const std::string mistake = findFailureApart(library, [library] { return checkLibrary(library); });
+                if (!mistake.empty())
+                    throwError(MSGAUD_user, DllErrCannotLoad, mistake.c_str());
             }
-            if (workunit)
-                checkIsNoProgram(queryId, library, *workunit);
+            checkIsNoProgram(queryId, library);
             sound.push_back({library, queryId, Linked<IPropertyTree>(workunit.get())});
         } catch (IException *e) {
             Owned<IException> failure(e);
