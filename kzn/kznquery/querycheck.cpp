@@ -340,33 +340,43 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
     }
 }
 
-std::vector<std::string> findIdleParts(const IQueryFactory &query, const IOxtProcess *process)
+std::vector<std::string> findIdleParts(const IQueryFactory &query)
 {
+    const ILoadedDllEntry &library = *query.queryDll();
     std::vector<std::string> notes;
+    std::set<unsigned> steps;
     std::set<std::string> called;
-    StringArray graphs;
-    query.getGraphNames(graphs);
     const auto look = [&](const ActivityArray &graph) {
         const std::vector<unsigned> places = RunOrder(graph).places;
         for (unsigned i = 0; i < graph.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+            const unsigned id = *steps.insert(activity.queryId()).first;
             StringBuffer name;
             if (!places[i])
                 notes.push_back("Activity " + std::string(activity.describe(name).text()) +
                                 " never runs, because nothing reads its rows" +
-                                findLineOfStep(query.queryDll()->queryPath(), activity.queryId()));
+                                findLineOfStep(library.queryPath(), id));
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
                 called.insert(call->queryCall().embeddedGraphName.get());
         }
     };
+    StringArray graphs;
+    query.getGraphNames(graphs);
     for (unsigned i = 0; i < graphs.length(); ++i)
         forEachGraph(*query.lookupGraphActivities(graphs.item(i)), look);
-    if (const std::vector<const char *> *run = process ? findGraphsRun(*process) : nullptr) {
-        called.insert(run->begin(), run->end());
-        for (unsigned i = 0; i < graphs.length(); ++i)
-            if (!called.count(graphs.item(i)))
-                notes.push_back("QUIRN_PROCESS does not run the graph " + std::string(graphs.item(i)));
-    }
+
+    const Owned<IOxtProcess> process(query.createProcess());
+    const std::vector<const char *> *const run = findGraphsRun(*process);
+    for (unsigned i = 0; run && i < graphs.length(); ++i)
+        if (const std::string name = graphs.item(i); !called.count(name) && !std::count(run->begin(), run->end(), name))
+            notes.push_back("QUIRN_PROCESS does not run the graph " + name);
+
+    std::string unused;
+    for (unsigned id = 1; id < 1000; ++id) // authors count from 1
+        if (!steps.count(id) && library.getEntry(("fAc" + std::to_string(id)).c_str()))
+            unused += (unused.empty() ? "" : ", ") + std::to_string(id);
+    if (!unused.empty())
+        notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
     return notes;
 }
 
