@@ -488,7 +488,8 @@ const RtlRecord *findForeignOrder(const LoadedStep &step)
     constexpr VundActivityKind kinds[]{VAKsort, VAKsorted, VAKtopn, VAKgroup, VAKquantile, VAKmerge};
     const bool isOrdered = std::find(std::begin(kinds), std::end(kinds), step.activity.getKind()) != std::end(kinds);
     auto *made = dynamic_cast<const CActivityFactory *>(&step.activity);
-    const RtlRecord *rows = made && isOrdered && step.inputs[0] ? step.inputs[0]->queryTypeInfo() : nullptr;
+    const bool isKnown = made && isOrdered && !step.inputs.empty() && step.inputs[0];
+    const RtlRecord *rows = isKnown ? step.inputs[0]->queryTypeInfo() : nullptr;
     return rows ? made->queryPlans().findForeignOrder(*rows) : nullptr;
 }
 

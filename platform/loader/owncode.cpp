@@ -42,15 +42,25 @@ OwnCode::OwnCode(const std::string &preprocessed, const std::string &engine)
     }
 }
 
-/// Counts where the text has this word. The names of constructors are no uses of their class.
-unsigned OwnCode::countUses(const std::string &name, bool isClass) const
+unsigned OwnCode::countNames(const std::string &name, size_t begin, size_t end) const
 {
     const auto isPart = [this](size_t at) { return at < text.size() && (isalnum(byte(text[at])) || text[at] == '_'); };
     unsigned count = 0;
-    for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1))
-        if (const size_t end = at + name.size(); !isPart(at - 1) && !isPart(end))
-            count += !isClass || text.compare(end, 1, "(") != 0;
+    for (size_t at = text.find(name, begin); at < end; at = text.find(name, at + 1))
+        count += !isPart(at - 1) && !isPart(at + name.size());
     return count;
+}
+
+/// Returns the place behind the last brace. If the class is at once the type of a variable, this is where it begins.
+size_t OwnCode::findEndOfClass(size_t begin) const
+{
+    int depth = 0;
+    for (size_t at = text.find('{', begin); at < text.size(); ++at) {
+        depth += text[at] == '{' ? 1 : text[at] == '}' ? -1 : 0;
+        if (!depth)
+            return at + 1;
+    }
+    return text.size();
 }
 
 /// Returns the function of helpers that has almost this name, or nothing.
@@ -82,7 +92,9 @@ std::string OwnCode::findUnused(const std::string &file, const std::string &symb
         const bool isClass = found[1].length;
         const TextSpan &place = found[isClass ? 1 : 2];
         const std::string name = partOf(text, place);
-        if (symbols.find(std::to_string(name.size()) + name) != symbols.npos || countUses(name, isClass) > 1)
+        const size_t end = isClass ? findEndOfClass(at) : at; // a class names itself
+        if (symbols.find(std::to_string(name.size()) + name) != symbols.npos ||
+            countNames(name, 0, place.start) + countNames(name, end, text.size()))
             continue;
         if (isClass)
             warnings += warn(file, place.start, "no step uses " + name + ". Write it into STEPS, or remove it");

@@ -110,10 +110,7 @@ public:
     explicit CVundArgOf(GivenFormat outputMeta = nullptr) : meta(outputMeta) {}
     explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
-#pragma GCC diagnostic push // helpers for calls of libraries only have the function for one of several formats
-#pragma GCC diagnostic ignored "-Woverloaded-virtual"
     IOutputMetaData *queryOutputMeta() override { return meta; }
-#pragma GCC diagnostic pop
 
 protected:
     void takeContext(ICodeContext *context, IHVundArg *parent) override
