@@ -153,7 +153,7 @@ private:
     const bool assertsOrder;
     IKeySteps *steps = nullptr; // borrowed from the stream; null: a seek has to make rows
     size32_t keyOffset = 0, keyLength = 0;
-    OwnedRow next, last; // `last` is set only if the order is checked
+    OwnedRow next, last;        // `last` is set only if the order is checked
     quirnmem::RowArray arrived; // the rows after `next`, as far as they were read to guide another input
     bool hasAll = false;        // whether no other rows follow
     bool ended = false;
