@@ -54,7 +54,7 @@ void CQuirnIndexActivity::selectPart(unsigned input)
         keys.take(createLocalKeyManager(factory.format.record, indexes->queryKey(0), &logctx, true, !logctx.isBlind()));
         createSegmentMonitorsPending = true;
         createSegmentMonitors();
-        if (keys->isOrderedFrom(steppingOffset)) // a word is looked for, for example
+        if (keys->isOrderedFrom(steppingOffset)) // as in a search for one word
             return;
     }
     mergeKeys(*indexes, steppingOffset);
