@@ -175,25 +175,29 @@ public:
     bool isFull() const
     {
         checkStep();
-        return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes;
+        return quirnmem::heap::pagesBegun >= pagesWhenFull;
     }
     /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
     {
-        do
-            if (const void *row = nextRow())
-                add(row);
-            else
-                isEnded = true;
-        while (--most && !isEnded && !isFull());
+        do {
+            const void *row = nextRow();
+            if (!row)
+                return addEnd();
+            add(row);
+        } while (--most && !isFull());
     }
     /// Adds a row. `write` puts the row into a builder and returns its size. Without an allocator the row is written
     /// into the batch, which is only for readers that do not keep rows, and for rows that own no others. Returns false
     /// if the size was 0: then there is no row.
     template <class Write> bool make(IEngineRowAllocator *allocator, const BorrowedOutputMetaData &format, Write write)
     {
-        if (!allocator)
-            return written.add(format.getInitialSize(), write, format);
+        if (!allocator) {
+            const bool isRow = written.add(format.getInitialSize(), write, format);
+            if (written.countBytes() >= mostBytes)
+                pagesWhenFull = 0;
+            return isRow;
+        }
         RtlDynamicRowBuilder builder(allocator);
         const size32_t size = write(static_cast<ARowBuilder &>(builder));
         if (size)
