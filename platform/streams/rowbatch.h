@@ -114,7 +114,9 @@ public:
     void fill(IEngineRowStream &from, RowDemand wanted)
     {
         failure.throwIfAny();
+        checkStep();
         clearRows();
+        moment = currentMoment.load(std::memory_order_relaxed);
         pagesWhenFull = quirnmem::heap::pagesBegun + mostBytes / quirnmem::heap::pageSize;
         wanted.expected = std::max(wanted.expected, wanted.most);
         wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
@@ -169,13 +171,12 @@ public:
     // The source calls these functions.
     void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
-    /// Returns whether the rows since the last `fill` are large, or own many others. A source has to ask this after
-    /// each row that it adds, and each row is a step of the run. If the batch is full, it has to return, even if more
-    /// rows are wanted.
+    /// Returns whether the rows since the last `fill` are large, own many others, or have taken long. A source has to
+    /// ask this after each row that it adds. If the batch is full, it has to return, even if more rows are wanted. So
+    /// the reader need not wait for several slow rows, and the next `fill` can end the run.
     bool isFull() const
     {
-        checkStep();
-        return quirnmem::heap::pagesBegun >= pagesWhenFull;
+        return currentMoment.load(std::memory_order_relaxed) != moment || quirnmem::heap::pagesBegun >= pagesWhenFull;
     }
     /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
@@ -258,6 +259,7 @@ private:
     quirnmem::RowArray rows;
     bool isEnded = false;       // a null comes after the rows
     uint64_t pagesWhenFull = 0; // the value of pagesBegun at which the batch is full
+    unsigned moment = 0;        // the currentMoment of the last `fill`
     KeptFailure failure;
     quirnmem::OwnedRow seen;
 };
