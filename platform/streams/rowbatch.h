@@ -114,9 +114,7 @@ public:
     void fill(IEngineRowStream &from, RowDemand wanted)
     {
         failure.throwIfAny();
-        checkStep();
         clearRows();
-        moment = currentMoment.load(std::memory_order_relaxed);
         pagesWhenFull = quirnmem::heap::pagesBegun + mostBytes / quirnmem::heap::pageSize;
         wanted.expected = std::max(wanted.expected, wanted.most);
         wanted.most = std::min(wanted.most, wanted.areKept ? mostKept : mostWritten);
@@ -171,12 +169,15 @@ public:
     // The source calls these functions.
     void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
-    /// Returns whether the rows since the last `fill` are large, own many others, or have taken long. A source has to
-    /// ask this after each row that it adds. If the batch is full, it has to return, even if more rows are wanted. So
-    /// the reader need not wait for several slow rows, and the next `fill` can end the run.
+    /// Returns whether the rows since the last `fill` are large, own many others, or take long. A source has to ask this
+    /// after each row that it adds, and each row is a step of the run. If the batch is full, it has to return, even if
+    /// more rows are wanted: the reader need not wait for many slow rows.
     bool isFull() const
     {
-        return currentMoment.load(std::memory_order_relaxed) != moment || quirnmem::heap::pagesBegun >= pagesWhenFull;
+        if (checkedMoment == currentMoment.load(std::memory_order_relaxed))
+            return quirnmem::heap::pagesBegun >= pagesWhenFull;
+        checkRunInNewMoment();
+        return true;
     }
     /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
@@ -259,7 +260,6 @@ private:
     quirnmem::RowArray rows;
     bool isEnded = false;       // a null comes after the rows
     uint64_t pagesWhenFull = 0; // the value of pagesBegun at which the batch is full
-    unsigned moment = 0;        // the currentMoment of the last `fill`
     KeptFailure failure;
     quirnmem::OwnedRow seen;
 };

@@ -256,7 +256,10 @@ void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned 
 void CQuirnServerThroughSpillActivity::showLatest()
 {
     LockScope block(bufferLock);
-    buffer.appendAll(latest);
+    if (buffer.length())
+        buffer.appendAll(latest);
+    else
+        buffer.swap(latest);
     headIdx = readIdx;
     if (isMemoryShort() && isWorthWriting())
         writeBuffer();
