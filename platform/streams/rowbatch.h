@@ -169,9 +169,9 @@ public:
     // The source calls these functions.
     void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
-    /// Returns whether the rows since the last `fill` are large, own many others, or take long. A source has to ask this
-    /// after each row that it adds, and each row is a step of the run. If the batch is full, it has to return, even if
-    /// more rows are wanted: the reader need not wait for many slow rows.
+    /// Returns whether the rows since the last `fill` are large, own many others, or take long. A source has to ask
+    /// this after each row that it adds, and each row is a step of the run. If the batch is full, it has to return,
+    /// even if more rows are wanted: the reader need not wait for many slow rows.
     bool isFull() const
     {
         if (checkedMoment == currentMoment.load(std::memory_order_relaxed))

@@ -17,8 +17,8 @@
 // Positions count the items of the input, which are rows and ends of groups. They begin at 0 at each start. The output
 // that is furthest ahead reads the input, but never further than its consumer asks. `buffer` holds the positions from
 // `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take their rows from
-// `buffer` in blocks. `latest` holds the items after these, so that an output that reads single rows needs only one lock
-// for each. They are moved to `buffer` when there are enough for a block, or when another output gets there.
+// `buffer` in blocks. `latest` holds the items after these, so that an output that reads single rows needs only one
+// lock for each. They are moved to `buffer` when there are enough for a block, or when another output gets there.
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
