@@ -3,8 +3,8 @@
 #include "kzn/kznserver/activity.h"
 #include "platform/streams/rowbatch.h"
 
-/// Base of activities that make one row at a time, and return several at once if their reader wants that. Override
-/// `makeNext` instead of nextRow.
+/// Base of activities that make one row at a time. If their reader wants several, the clock is read only once for all.
+/// Override `makeNext` instead of nextRow.
 template <class Base = CQuirnServerActivity> class ReturnsBatches : public Base
 {
 public:

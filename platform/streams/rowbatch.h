@@ -169,31 +169,37 @@ public:
     // The source calls these functions.
     void add(const void *taken) { rows.append(taken); }
     void addEnd() { isEnded = true; }
-    /// Returns whether the rows since the last `fill` are large, or own many others. A source has to ask this after
-    /// each row that it adds, and each row is a step of the run. If the batch is full, it has to return, even if more
-    /// rows are wanted.
+    /// Returns whether the rows since the last `fill` are large, own many others, or take long. A source has to ask
+    /// this after each row that it adds, and each row is a step of the run. If the batch is full, it has to return,
+    /// even if more rows are wanted: the reader need not wait for many slow rows.
     bool isFull() const
     {
-        checkStep();
-        return quirnmem::heap::pagesBegun >= pagesWhenFull || written.countBytes() >= mostBytes;
+        if (checkedMoment == currentMoment.load(std::memory_order_relaxed))
+            return quirnmem::heap::pagesBegun >= pagesWhenFull;
+        checkRunInNewMoment();
+        return true;
     }
     /// Adds what `nextRow` returns, up to a null.
     template <class NextRow> void addFrom(unsigned most, NextRow nextRow)
     {
-        do
-            if (const void *row = nextRow())
-                add(row);
-            else
-                isEnded = true;
-        while (--most && !isEnded && !isFull());
+        do {
+            const void *row = nextRow();
+            if (!row)
+                return addEnd();
+            add(row);
+        } while (--most && !isFull());
     }
     /// Adds a row. `write` puts the row into a builder and returns its size. Without an allocator the row is written
     /// into the batch, which is only for readers that do not keep rows, and for rows that own no others. Returns false
     /// if the size was 0: then there is no row.
     template <class Write> bool make(IEngineRowAllocator *allocator, const BorrowedOutputMetaData &format, Write write)
     {
-        if (!allocator)
-            return written.add(format.getInitialSize(), write, format);
+        if (!allocator) {
+            const bool isRow = written.add(format.getInitialSize(), write, format);
+            if (written.countBytes() >= mostBytes)
+                pagesWhenFull = 0;
+            return isRow;
+        }
         RtlDynamicRowBuilder builder(allocator);
         const size32_t size = write(static_cast<ARowBuilder &>(builder));
         if (size)

@@ -3,9 +3,9 @@
 #include "platform/rowmem/row.h"
 #include "platform/streams/rowbatch.h"
 
-void IEngineRowStream::nextBatch(RowBatch &batch, const RowDemand &)
+void IEngineRowStream::nextBatch(RowBatch &batch, const RowDemand &wanted)
 {
-    batch.addFrom(1, [this] { return nextRow(); });
+    batch.addFrom(wanted.most, [this] { return nextRow(); });
 }
 
 bool IEngineRowStream::nextGroup(quirnmem::RowArray &group)

@@ -78,8 +78,8 @@ public:
 protected:
     friend class RowBatch; // only RowBatch calls nextBatch, and keeps a failure until the rows before it are taken
     /// Adds to the batch, which has no rows, what nextRow would return: at least one and at most `most` entries, and
-    /// nothing after a null. If it throws, the rows before the failure are in the batch. The default takes one entry
-    /// from nextRow. If a base class overrides both functions and you override one, override the other, too.
+    /// nothing after a null. If it throws, the rows before the failure are in the batch. The default calls nextRow
+    /// for each. If a base class overrides both functions and you override one, override the other, too.
     virtual void nextBatch(RowBatch &batch, const RowDemand &wanted);
 };
 

@@ -33,12 +33,12 @@ private:
     Owned<quirnmem::IRowManager> manager{quirnmem::createRowManager()};
 };
 
-class DigitBatches : public Digits
+class SingleDigits : public Digits
 {
     using Digits::Digits;
-    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    void nextBatch(RowBatch &batch, const RowDemand &) override
     {
-        batch.addFrom(wanted.most, [this] { return nextRow(); });
+        batch.addFrom(1, [this] { return nextRow(); });
     }
 };
 
@@ -118,7 +118,7 @@ TEST(RecordPuller, GetsTheSameInBatches)
     };
     for (const char *text : {"12|34|", "12|3!4|", "1234!", "!12"})
         for (unsigned items = 1; items < 9; ++items) {
-            Owned<Digits> single(new Digits(text)), batches(new DigitBatches(text));
+            Owned<Digits> single(new SingleDigits(text)), batches(new Digits(text));
             EXPECT_EQ(pullTwice(*batches, items), pullTwice(*single, items)) << text << " by " << items;
         }
 }

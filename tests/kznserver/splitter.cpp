@@ -76,7 +76,6 @@ TEST(Splitter, TellsAFailureToEveryOutput)
     EXPECT_EQ(runSplit("1; 2; 3", {3, 2}, SinkMode::Parallel, true), "1; 2; 3 / 1; 2"); // nobody gets there
 }
 
-// It takes several rows of such an input together
 TEST(Splitter, GivesTheRowsBeforeAFailureIfItsInputReturnsSingleRows)
 {
     constexpr unsigned numRows = 100;
@@ -174,9 +173,9 @@ private:
     bool hasRead = false;
 };
 
-/// Readers that pull at their own pace, stop early, or wait for each other, while there is memory for a fraction of the
-/// rows. None of them may wait for ever, lose a row, or need memory for those that others have not read.
-TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
+/// Readers that pull at their own pace, stop early, or wait for each other. None of them may wait for ever or lose a
+/// row. If there is memory for only a fraction of the rows, none may need memory for those that others have not read.
+static void readAtRandom(bool isMemoryShort)
 {
     std::string description = "<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
                               "<Activity id='3' kind='split' in='2'/>";
@@ -191,8 +190,8 @@ TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
     }
     for (int round = 0; round < 2 && !testing::Test::HasFailure(); ++round) {
         TestGraph graph(description.c_str());
-        graph.options().allSortsMaySpill = true;
-        graph.options().memoryLimit = 4 << 20;
+        graph.options().allSortsMaySpill = isMemoryShort;
+        graph.options().memoryLimit = isMemoryShort ? 4 << 20 : 0;
         graph.options().sinkMode = SinkMode::Parallel;
         graph.rows(1, idLayout, "1").helper(3, [] { return new Split(2 * numReaders); });
         graph.activity(2, through([](Through &self, IEngineRowStream &) -> const void * {
@@ -206,6 +205,8 @@ TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead)
         EXPECT_EQ(graph.run(), " /  /  / ");
     }
 }
+TEST(Splitter, GivesAllRowsHoweverItsOutputsAreRead) { readAtRandom(false); }
+TEST(Splitter, NeedsLittleMemoryHoweverItsOutputsAreRead) { readAtRandom(true); }
 
 struct LongRows : CVundArgOf<IHVundInlineTableArg>
 {

@@ -63,21 +63,8 @@ protected:
             ++number;
             ++processed;
         };
-        if (areSingle) {
-            constexpr unsigned atOnce = 32;
-            batch.addFrom(atOnce, [&] {
-                quirnmem::OwnedRow row(nextUngrouped(*inputStream));
-                if (row)
-                    look(row.get());
-                return row.detach();
-            });
-            if (number)
-                batch.dropEnd(); // the input returns it again
-        } else {
-            fillUngrouped(batch, *inputStream, wanted.ofInput(wanted.areKept));
-            batch.forEach(look);
-            areSingle = number == 1;
-        }
+        fillUngrouped(batch, *inputStream, wanted.ofInput(wanted.areKept));
+        batch.forEach(look);
         if (!number)
             return noteEndOfGroup();
         if (!batch.areWritten())
@@ -89,7 +76,7 @@ protected:
     void begin() override
     {
         first = true;
-        areSingle = endPending = eof = false;
+        endPending = eof = false;
         numGroups = numGroupMax = 0;
         numProcessedLastGroup = processed;
         REQUIRE_AS(!next, "next == NULL");
@@ -107,7 +94,6 @@ private:
 
     IHVundGroupArg &helper = helperOf<IHVundGroupArg>();
     quirnmem::OwnedRow next; // the next row, read ahead; in nextBatch, the last row of the previous batch
-    bool areSingle = false;  // the input returns single rows, so a batch for each would cost more than it saves
     bool first = true;
     bool endPending = false; // the next call ends a group
     bool eof = false;

@@ -41,8 +41,12 @@ private:
         for (bool anyRows = false, atEnd = false;;) {
             batch.fill(*inputStream, {.most = allRows, .areKept = false});
             groups.loadFor(batch);
+            if (batch.countRows()) {
+                anyRows = true;
+                atEnd = false;
+            }
             const bool hasEnd = batch.hasEnd();
-            for (const void *row; (row = batch.look()); anyRows = true, atEnd = false)
+            while (const void *row = batch.look())
                 wrapped([&] { groups.addRow(row); });
             if (!hasEnd)
                 continue;

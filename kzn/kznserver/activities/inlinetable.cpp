@@ -16,10 +16,10 @@ namespace {
 class InlineTableProcessor : public ReturnsBatches<StrandProcessor>
 {
 public:
-    InlineTableProcessor(CQuirnServerStrandedActivity &parent, IHVundInlineTableArg &helper, unsigned whichStrand,
-                         uint64_t sectionSize, bool isOrdered)
-        : ReturnsBatches(parent, nullptr, true), helper(helper), whichStrand(whichStrand), sectionSize(sectionSize),
-          isOrdered(isOrdered)
+    InlineTableProcessor(CQuirnServerStrandedActivity &parent, IHVundInlineTableArg &helper,
+                         const BorrowedOutputMetaData &meta, unsigned whichStrand, uint64_t sectionSize, bool isOrdered)
+        : ReturnsBatches(parent, nullptr, true), helper(helper), meta(meta), whichStrand(whichStrand),
+          sectionSize(sectionSize), isOrdered(isOrdered)
     {
     }
 
@@ -36,6 +36,22 @@ public:
     }
 
 protected:
+    /// Rows that the reader does not keep need no row memory.
+    void nextBatch(RowBatch &batch, const RowDemand &wanted) override
+    {
+        if (numStrands > 1 || !wanted.allowsWritten(meta.getMetaFlags()))
+            return ReturnsBatches::nextBatch(batch, wanted);
+        ActivityTimer timer(activityStats, timeActivities);
+        const auto write = [this](ARowBuilder &out) { return helper.buildRow(out, curRow++); };
+        do {
+            if (curRow == maxRows)
+                return batch.addEnd();
+            if (wrapped([&] { return batch.make(nullptr, meta, write); }))
+                ++processed;
+            else
+                checkStep();
+        } while (batch.isEmpty() || (batch.countRows() < wanted.most && !batch.isFull()));
+    }
     const void *makeNext() override
     {
         for (;;) {
@@ -63,6 +79,7 @@ private:
     }
 
     IHVundInlineTableArg &helper;
+    const BorrowedOutputMetaData &meta; // owned by the activity
     const unsigned whichStrand;
     unsigned numStrands = 1;
     const uint64_t sectionSize;
@@ -79,7 +96,7 @@ public:
 
     StrandProcessor *createStrandSourceProcessor(bool inputOrdered) override
     {
-        return new InlineTableProcessor(*this, helperOf<IHVundInlineTableArg>(), strands.ordinality(),
+        return new InlineTableProcessor(*this, helperOf<IHVundInlineTableArg>(), meta, strands.ordinality(),
                                         strandOptions.blockSize, inputOrdered);
     }
 };

@@ -17,7 +17,8 @@
 // Positions count the items of the input, which are rows and ends of groups. They begin at 0 at each start. The output
 // that is furthest ahead reads the input, but never further than its consumer asks. `buffer` holds the positions from
 // `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take their rows from
-// `buffer` in blocks.
+// `buffer` in blocks. `latest` holds the items after these, so that an output that reads single rows needs only one
+// lock for each. They are moved to `buffer` when there are enough for a block, or when another output gets there.
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
@@ -103,7 +104,8 @@ private:
 
         CQuirnServerThroughSpillActivity &parent;
         const unsigned oid;
-        /// Position of the first item that this output has not taken. It is changed under bufferLock.
+        /// Position of the first item that this output has not taken. It is changed under bufferLock, or under
+        /// inputLock if it is not before headIdx.
         std::atomic<uint64_t> position{0};
         offset_t place = 0; // where the file got the item at `position`; guarded by bufferLock
         // The consumer's thread uses these.
@@ -129,12 +131,18 @@ private:
     void initOutputs();
     bool takeMore(OutputAdaptor &output, unsigned most);
     void readHead(OutputAdaptor &output, unsigned most) NEEDS_LOCK(inputLock);
+    void showLatest() NEEDS_LOCK(inputLock);
     void takeInput(quirnmem::RowArray &taken, unsigned most) NEEDS_LOCK(inputLock);
     bool isWorthWriting() NEEDS_LOCK(bufferLock);
     void writeBuffer() NEEDS_LOCK(bufferLock);
     void takeBlock(OutputAdaptor &output);
     void takeFromFile(OutputAdaptor &output);
-    bool isWantedByOthers(const OutputAdaptor &output) const { return activeOutputs > (output.stopped ? 0 : 1); }
+    bool isWantedByOthers(const OutputAdaptor &output) const
+    {
+        const unsigned active = activeOutputs; // read it first, because a stop changes it last
+        return active > (output.stopped ? 0 : 1);
+    }
+    bool isMemoryShort() const { return maySpill && ctx->queryRowManager().isMemoryShort(); }
     uint64_t lowestPosition(const OutputAdaptor &except) const;
     void updateEdgeStats(IStatisticGatherer *statsBuilder) const override;
     void traceOutput(const char *what, unsigned oid) const;
@@ -162,17 +170,18 @@ private:
     quirnmem::RowArray buffer GUARDED_BY(bufferLock);
     uint64_t tailIdx GUARDED_BY(bufferLock) = 0;
     std::unique_ptr<SpillFile> file GUARDED_BY(bufferLock); // null until memory gets short
-    std::atomic<uint64_t> headIdx{0};
+    const bool maySpill = ctx->queryOptions().allSortsMaySpill;
+    std::atomic<uint64_t> headIdx{0}; // changed under both locks
     Linked<IException> startError GUARDED_BY(bufferLock);
 
     AllReaders allReaders{*this};
     BriefMutex readersLock; // locked after all other locks
 
+    BriefMutex inputLock; // locked before bufferLock; held while the input is read
     // These are guarded by inputLock, but it is not needed at a start or reset, when nobody reads.
     RowBatch ofInput;          // empty, unless it holds a failure
-    unsigned roomInBuffer = 0; // how many items `buffer` can surely take without more memory
-
-    BriefMutex inputLock; // locked before bufferLock; held while the input is read
+    quirnmem::RowArray latest; // items that are not in `buffer` yet
+    uint64_t readIdx = 0;      // number of items that were read
 };
 
 // ---- Rows --------------------------------------------------------------------------------------------------------
@@ -208,49 +217,51 @@ const void *CQuirnServerThroughSpillActivity::OutputAdaptor::takeNext()
 }
 
 /// Moves items into the empty `taken` of the output, and reads no more than `most` from the input. Returns false if the
-/// output has stopped. Other threads may change the position of an output without a lock that this thread holds, so it
-/// is checked again.
+/// output has stopped.
 bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned most)
 {
-    while (!output.stopped) {
-        if (output.position == headIdx) {
-            LockScope block(inputLock);
-            if (output.position == headIdx) { // if not, another output was faster
-                readHead(output, std::min(most, blockLength));
-                return true;
-            }
-        }
-        CycleScope timer(output.totalCycles, timeActivities);
-        takeBlock(output);
-        if (output.taken.length())
+    if (output.stopped)
+        return false;
+    if (output.position >= headIdx) {
+        LockScope block(inputLock);
+        if (output.position == readIdx) {
+            readHead(output, std::min(most, blockLength));
             return true;
-        checkStep();
+        }
+        showLatest(); // another output was faster
     }
-    return false;
+    CycleScope timer(output.totalCycles, timeActivities);
+    takeBlock(output);
+    return true;
 }
 
 void CQuirnServerThroughSpillActivity::readHead(OutputAdaptor &output, unsigned most)
 {
-    if (isWantedByOthers(output) && roomInBuffer < most) { // make it before there are rows that could get lost
-        LockScope block(bufferLock);
-        buffer.ensure(buffer.length() + blockLength);
-        roomInBuffer = blockLength;
-    }
+    latest.ensure(latest.length() + most); // do it before there are rows that could get lost
     const uint64_t cyclesBefore = activityStats.totalCycles;
     takeInput(output.taken, most);
     output.totalCycles += activityStats.totalCycles - cyclesBefore;
-    LockScope block(bufferLock);
-    if (isWantedByOthers(output)) {
-        for (const void *row : output.taken) {
-            quirnmem::linkRow(row);
-            buffer.append(row);
-        }
-        roomInBuffer -= unsigned(output.taken.length());
+    readIdx += output.taken.length();
+    output.position.store(readIdx, std::memory_order_release); // the usual store takes as long as a lock
+    if (!isWantedByOthers(output))
+        return latest.clear();
+    for (const void *row : output.taken) {
+        quirnmem::linkRow(row);
+        latest.append(row);
     }
-    const uint64_t head = headIdx.load(std::memory_order_relaxed) + output.taken.length();
-    output.position.store(head, std::memory_order_release);
-    headIdx.store(head, std::memory_order_release);
-    if (ctx->queryOptions().allSortsMaySpill && ctx->queryRowManager().isMemoryShort() && isWorthWriting())
+    if (latest.length() >= blockLength || isMemoryShort())
+        showLatest();
+}
+
+void CQuirnServerThroughSpillActivity::showLatest()
+{
+    LockScope block(bufferLock);
+    if (buffer.length())
+        buffer.appendAll(latest);
+    else
+        buffer.swap(latest);
+    headIdx = readIdx;
+    if (isMemoryShort() && isWorthWriting())
         writeBuffer();
 }
 
@@ -284,26 +295,17 @@ void CQuirnServerThroughSpillActivity::writeBuffer()
     }
 }
 
-/// Reads items from the input. If it fails, each output gets the failure after the rows that came before it. Some
-/// inputs return single rows. Several of them are taken together, because the locks take longer than a row.
+/// Reads items from the input. If it fails, each output gets the failure after the rows that came before it.
 void CQuirnServerThroughSpillActivity::takeInput(quirnmem::RowArray &taken, unsigned most)
 {
     ActivityTimer timer(activityStats, timeActivities);
     RunScope scope(&allReaders);
-    for (bool goesOn = true; goesOn; --most) {
-        try {
-            taken.ensure(taken.length() + most); // do it before there are rows that could get lost
-            ofInput.fill(*inputStream, {.most = most});
-        } catch (...) {
-            Owned<IException> failure(takeCaught(
-                errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered"));
-            if (taken.length())
-                return; // the next call gets the failure again
-            throw failure.detach();
-        }
-        goesOn = most > 1 && ofInput.countRows() == 1 && !ofInput.hasEnd() && !ofInput.isFull();
-        ofInput.moveAll(taken);
+    try {
+        ofInput.fill(*inputStream, {.most = most});
+    } catch (...) {
+        throw takeCaught(errorInternal, "Unknown exception caught in CQuirnServerThroughSpillActivity::readBuffered");
     }
+    ofInput.moveAll(taken);
 }
 
 void CQuirnServerThroughSpillActivity::takeBlock(OutputAdaptor &output)
@@ -408,8 +410,7 @@ void CQuirnServerThroughSpillActivity::startOutput(unsigned oid, unsigned parent
     uint64_t begun = timeActivities ? cycleCount() : 0;
     if (state != STATEstarting) // otherwise, outputs that have stopped already are counted
         initOutputs();
-    headIdx = tailIdx = 0;
-    roomInBuffer = 0;
+    headIdx = tailIdx = readIdx = 0;
     ofInput.clear();
     RunScope scope(&allReaders);
     try {
@@ -460,6 +461,7 @@ void CQuirnServerThroughSpillActivity::reset()
     CQuirnServerActivity::reset();
     activeOutputs = numOutputs;
     buffer.clear();
+    latest.clear();
     if (file)
         file->clear();
     startError.clear();
