@@ -189,9 +189,11 @@ static bool wantsBlind(const IPropertyTree &request)
 }
 
 RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
-    : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
 {
     auto readWishes = [this](const IPropertyTree &from) {
+        if (!anyName(from, [](const char *name) { return *name == '@' || *name == '_'; }))
+            return;
+        hasOptions = true;
         isBlind |= wantsBlind(from);
         isDebug |= from.readBool("@debug");
         wantsStats |= from.readBool("@statsToWorkunit") || from.readBool("_statsToWorkunit");
@@ -199,9 +201,9 @@ RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
     if (isArray)
         for (const IPropertyTree &member : eachMatch(request, "*"))
             readWishes(member);
+    readWishes(request);
     if (!hasOptions)
         return;
-    readWishes(request);
     uid = request.queryAttribute("@uid");
     if (!uid)
         if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))
