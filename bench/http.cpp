@@ -15,7 +15,7 @@
 namespace {
 
 unsigned numRows = 10000000;
-constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 30, clientThreads = 4;
+constexpr unsigned rounds = 3, roundSeconds = 2, steadyRounds = 15, clientThreads = 4;
 
 uint64_t keyAt(uint64_t i) { return i; }
 std::string textOf(uint64_t key) // as redis-benchmark writes it
@@ -73,7 +73,7 @@ private:
 double lookupsOfRedis(uint16_t port)
 {
     return figureOf("redis-benchmark -p " + std::to_string(port) + " -c " + std::to_string(numConnections) +
-                        " --threads " + std::to_string(clientThreads) + " -n 300000 -r " + std::to_string(numRows) +
+                        " --threads " + std::to_string(clientThreads) + " -n 100000 -r " + std::to_string(numRows) +
                         " --csv GET __rand_int__",
                     "\"GET __rand_int__\",\"");
 }

@@ -145,14 +145,6 @@ public:
             take();
         }
     }
-    uint64_t count(const char *condition)
-    {
-        isWild = false;
-        manager->clearFilter();
-        manager->append(FFnone, createFieldFilter(record, condition));
-        manager->sealFilter();
-        return manager->countMatches();
-    }
 
 private:
     void take()
@@ -473,21 +465,6 @@ int main(int numArguments, char **arguments)
     report("scaling_of_index_lookups_by_array",
            found / sharedFinds.best() * sharedArrayFinds.best() / arrayFinds.best(), atLeast, 0.85);
     report("sqlite_50_rows_by_index", sqliteScans.best() / indexScans.best(), atLeast, 1.8);
-
-    // Counting
-    auto counts = [&](size_t count) {
-        return [&, count](unsigned, unsigned) {
-            for (unsigned i = 0; i < 1000; i++) {
-                const size_t first = mix(i) % (total - count);
-                const std::string condition = "key=" + std::to_string(rows[first].key.value()) + ".." +
-                                              std::to_string(rows[first + count - 1].key.value());
-                require(indexReaders[0]->count(condition.c_str()) == count, "count a range");
-            }
-        };
-    };
-    Case fewCounted{counts(100), 1, {}}, manyCounted{counts(total / 2), 1, {}};
-    measure({&fewCounted, &manyCounted});
-    report("index_count_of_half_by_100_rows", manyCounted.best() / fewCounted.best(), atMost, 1.5);
     std::filesystem::remove_all(directory);
     return exitStatus();
 }

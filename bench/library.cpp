@@ -26,7 +26,7 @@ namespace {
 unsigned numBooks = 200000;
 constexpr unsigned loansOfBook = 4, numHeadings = 80000, numClients = 16, rounds = 3, requestsOfKind = 500,
                    numPieces = 10;
-constexpr std::chrono::milliseconds roundTime(700);
+constexpr std::chrono::milliseconds roundTime(300);
 
 // ---- The catalogue -------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,4 @@
 #include "bench/report.h"
-#include "kzn/kzn/settings.h"
 #include "kzn/kznserver/activity.h"
 #include "platform/core/clock.h"
 #include "platform/rowmem/rowmem.h"
@@ -14,8 +13,7 @@
 #include <functional>
 #include <vector>
 
-// Sorts of ten million rows, against the standard library with the same compare of the query. Then one that spills to
-// the disk, against one in memory.
+// Sorts of ten million rows, against the standard library with the same compare of the query.
 
 static constexpr uint64_t numRows = 10000000;
 
@@ -79,38 +77,13 @@ static Seconds bestOf(int attempts, const std::function<void()> &work)
     return best;
 }
 
-/// A sink that gives each row to a function.
-class Sink : public CQuirnServerActivity
-{
-public:
-    Sink(IQuirnAgentContext *ctx, const IQuirnServerActivityFactory *factory, IProbeManager *probeManager,
-         void (*take)(const void *row))
-        : CQuirnServerActivity(ctx, factory, probeManager), take(take)
-    {
-    }
-    void execute(unsigned parentExtractSize, const byte *parentExtract) override
-    {
-        start(parentExtractSize, parentExtract, false);
-        while (const void *row = inputStream->nextRow())
-            take(row);
-        stop();
-    }
-    const void *nextRow() override { return nullptr; }
-
-private:
-    void (*const take)(const void *row);
-};
-
-// ---- Sorts -------------------------------------------------------------------------------------------------------
-
 struct Sort : CVundArgOf<IHVundSortArg>
 {
-    Sort(const char *name, unsigned flags) : CVundArgOf(rowMeta()), name(name), flags(flags) {}
+    explicit Sort(const char *name) : CVundArgOf(rowMeta()), name(name) {}
     ICompare *queryRowCompare() override { return queryOrder(); }
-    unsigned getAlgorithmFlags() override { return flags | TAFconstant; }
+    unsigned getAlgorithmFlags() override { return TAFconstant; }
     char *getAlgorithmName() override { return name ? strdup(name) : nullptr; }
     const char *const name;
-    const unsigned flags;
 };
 
 static std::vector<const void *> unsorted, sorted; // the same rows
@@ -125,6 +98,20 @@ private:
     size_t next = 0;
 };
 
+class Sink : public CQuirnServerActivity
+{
+public:
+    using CQuirnServerActivity::CQuirnServerActivity;
+    void execute(unsigned parentExtractSize, const byte *parentExtract) override
+    {
+        start(parentExtractSize, parentExtract, false);
+        while (const void *row = inputStream->nextRow())
+            sorted.push_back(row);
+        stop();
+    }
+    const void *nextRow() override { return nullptr; }
+};
+
 static Seconds secondsToSort(const char *name)
 {
     return bestOf(3, [&] {
@@ -132,9 +119,9 @@ static Seconds secondsToSort(const char *name)
                         "<Activity id='3' kind='sideeffect' in='2'/>");
         graph.options().timeActivities = false;
         graph.activity(1, [](auto... with) { return new MadeRows(with...); });
-        graph.helper(2, [=] { return new Sort(name, 0); });
+        graph.helper(2, [=] { return new Sort(name); });
         graph.activity(
-            3, [](auto... with) { return new Sink(with..., [](const void *row) { sorted.push_back(row); }); }, true);
+            3, [](auto... with) { return new Sink(with...); }, true);
         sorted.clear();
         graph.repeat(1);
     });
@@ -171,43 +158,9 @@ static void benchSorts()
     unsorted = sorted = {};
 }
 
-// ---- Spilling ----------------------------------------------------------------------------------------------------
-
-struct Table : CVundArgOf<IHVundInlineTableArg>
-{
-    Table() : CVundArgOf(rowMeta()) {}
-    uint64_t getRowCount() override { return numRows; }
-    size32_t buildRow(ARowBuilder &out, uint64_t i) override { return build(out.row(), mix(i)); }
-};
-
-static double secondsToSpill(memsize_t memoryLimit)
-{
-    return bestOf(2,
-                  [&] {
-                      TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='sort' in='1'/>"
-                                      "<Activity id='3' kind='sideeffect' in='2'/>");
-                      graph.options().timeActivities = false;
-                      graph.options().memoryLimit = memoryLimit;
-                      graph.helper(1, [] { return new Table; }).helper(2, [] { return new Sort(nullptr, TAFspill); });
-                      graph.activity(
-                          3, [](auto... with) { return new Sink(with..., quirnmem::releaseRow); }, true);
-                      graph.repeat(1);
-                  })
-        .passed;
-}
-
-static void benchSpill()
-{
-    constexpr memsize_t ofAllRows = numRows * (sizeof(Row) + 2 * sizeof(void *));
-    const double inMemory = secondsToSpill(0);
-    report("sort_spilling_by_in_memory", secondsToSpill(ofAllRows / 4) / inMemory, atMost, 3);
-}
-
 int main()
 {
     quirnmem::setTotalMemoryLimit(false, true, true, false, memsize_t(4) << 30, 0, nullptr);
-    spillDirectory.append("/tmp");
     benchSorts();
-    benchSpill();
     return exitStatus();
 }

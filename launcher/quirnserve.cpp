@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <set>
 #include <spawn.h>
 #include <sys/prctl.h>
@@ -267,8 +268,8 @@ public:
         if (isRunning)
             followNode();
         connect();
-        const PublishingTurn turn;
-        publishesFor = turn.queryVariable();
+        turn.emplace();
+        publishesFor = turn->queryVariable();
         const AtEnd end([] { publishesFor.clear(); });
         if (const Owned<IPropertyTree> state = node.ask("state", answerMs))
             failedBefore = getFailed(*state);
@@ -468,6 +469,7 @@ private:
     Arguments &arguments;
     const OwnNode node;
     QueryNames failedBefore;
+    std::optional<PublishingTurn> turn; // lasts until the node has started
 };
 
 /// Returns false also for a process that has ended and is still listed, because its caller has not waited for it yet.
@@ -512,8 +514,21 @@ void Service::greet() const
     print(mistakes);
 }
 
-/// Replaces this process with the node. What its caller holds open, such as a lock, stays with the process that greets.
-int becomeNode(Arguments &arguments, const Mistakes &mistakes)
+/// Starts a process that greets. Until it has ended, a copy of this process keeps what this one holds, such as its turn
+/// to publish, so that nobody else starts the node.
+void greetApart(const std::vector<std::string> &greeting) noexcept
+{
+    if (const pid_t child = fork()) {
+        waitpid(child, nullptr, 0);
+        return;
+    }
+    if (!fork()) // the node waits for none of its child processes
+        run("quirnserve", greeting);
+    _exit(0);
+}
+
+/// Replaces this process with the node.
+[[noreturn]] void becomeNode(Arguments &arguments, const Mistakes &mistakes)
 {
     std::vector<std::string> greeting(arguments.options.begin() + 1, arguments.options.end());
     greeting.insert(greeting.end(), {"--greet=" + std::to_string(getpid()), "--try=" + arguments.examples});
@@ -524,12 +539,11 @@ int becomeNode(Arguments &arguments, const Mistakes &mistakes)
         lines += (lines.empty() ? "" : "\n") + mistake;
     greeting.push_back("--mistakes=" + lines);
     greeting.insert(greeting.end(), arguments.libraries.begin(), arguments.libraries.end());
-    run("quirnserve", greeting);
+    greetApart(greeting);
     close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
     const std::string path = programPath("quirn");
     execv(path.c_str(), pointersTo(arguments.options).data());
-    perror(path.c_str());
-    return 1;
+    throwErrorf(MSGAUD_user, errno, "Cannot start %s: %s", path.c_str(), strerror(errno));
 }
 
 } // namespace
@@ -564,27 +578,23 @@ int main(int argc, const char **argv)
         fputs(usage, arguments.asksForHelp ? stdout : stderr);
         return arguments.asksForHelp ? 0 : 1;
     }
-    if (arguments.greeted && fork() != 0) // the node waits for none of its child processes
-        return 0;
     removeLog(); // the program itself says what is wrong
-    bool isServed = false;
-    Mistakes mistakes;
-    const int result =
-        withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
-            leaveNewFilesUnpublished(""); // so that they are visible here
-            Service service(options, arguments);
-            if (arguments.greeted)
-                service.greet();
-            else if (options.countMatches("QuirnServerProcess") < 2) // a cluster's queries are published by hand
-                isServed = service.renew(mistakes);
-            else if (!arguments.service.empty()) {
-                fprintf(stderr, "To start the new build: systemctl restart %s\n", arguments.service.c_str());
-                isServed = true;
-            } else
-                arguments.examples.clear(); // perhaps they are not published
-            if (isServed)
-                print(mistakes);
-            return !isServed || mistakes.empty();
-        });
-    return result || isServed || arguments.greeted ? result : becomeNode(arguments, mistakes);
+    return withOptions(pointersTo(arguments.options).data(), {}, [&](const IPropertyTree &options, const auto &) {
+        leaveNewFilesUnpublished(""); // so that they are visible here
+        Service service(options, arguments);
+        Mistakes mistakes;
+        if (arguments.greeted) {
+            service.greet();
+        } else if (options.countMatches("QuirnServerProcess") < 2) { // a cluster's queries are published by hand
+            if (!service.renew(mistakes))
+                becomeNode(arguments, mistakes);
+        } else if (arguments.service.empty()) {
+            arguments.examples.clear(); // perhaps they are not published
+            becomeNode(arguments, mistakes);
+        } else {
+            fprintf(stderr, "To start the new build: systemctl restart %s\n", arguments.service.c_str());
+        }
+        print(mistakes);
+        return mistakes.empty();
+    });
 }

@@ -288,7 +288,8 @@ const std::vector<OptionGroup> optionTable = {
           "Requests that may run at the same time on this listener. While all run, further requests get status 503. 0: "
           "the value of `serverThreads`",
           "numThreads: 64"},
-         {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue), "Connections that may wait to be accepted"},
+         {"@listenQueue", none, Int, 600, any, to(farmOptions.listenQueue),
+          "Clients that may wait to be accepted. If more connect at the same moment, some of them wait for a second"},
          {"@protocol", none, Text, "native", any, to(farmOptions.protocol),
           "Protocol of the listener: `native`, or `ssl` for TLS"},
          {"@tls", none, Bool, false, any, to(farmOptions.tls), "Use TLS on this listener"},

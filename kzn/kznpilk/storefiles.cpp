@@ -5,6 +5,7 @@
 #include "platform/observe/log.h"
 #include "platform/store/catalogue.h"
 #include "platform/store/nodegroup.h"
+#include "platform/store/storeplace.h"
 
 #include <string>
 
@@ -47,8 +48,10 @@ static bool isRestrictedFile(const IPropertyTree &properties)
 
 void throwCannotLookUp(const char *logicalName)
 {
-    throwErrorf(MSGAUD_operator, errorPilk,
-                "The file %s cannot be looked up, because the cluster store does not answer", logicalName);
+    StringBuffer reason;
+    const bool isKnown = !getStoreFailure(reason).isEmpty();
+    throwErrorf(MSGAUD_operator, errorPilk, "The file %s cannot be looked up, because the cluster store %s%s",
+                logicalName, isKnown ? "cannot be reached: " : "does not answer", reason.text());
 }
 
 IDistributedFile *findKeptAnswer(const char *logicalName, bool isPrivilegedUser)

@@ -1,5 +1,6 @@
 // The example queries as their users ask them.
 
+#include "platform/core/atend.h"
 #include "platform/io/socket.h"
 #include "tests/endtoend/node.h"
 #include "tests/kit/soon.h"
@@ -181,6 +182,16 @@ TEST_F(NodeTest, ReplacesAQueryWhileClientsAsk)
     EXPECT_NE(access(away.c_str(), F_OK), 0);
 }
 
+TEST_F(NodeTest, ManyClientsCanConnectWhileTheNodeIsBusy)
+{
+    constexpr unsigned count = 900, patienceMs = 900; // a client that is not let in tries again after a second
+    std::vector<Owned<ISocket>> clients;
+    kill(node, SIGSTOP);
+    const AtEnd end([this] { kill(node, SIGCONT); });
+    while (clients.size() < count)
+        clients.emplace_back(connectSocket(SocketEndpoint(IpAddress("127.0.0.1"), port), patienceMs));
+}
+
 TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
 {
     struct
@@ -201,4 +212,11 @@ TEST_F(NodeTest, OneQueryRunsFromTheCommandLine)
     std::string raw;
     EXPECT_EQ(run("start_query", {"--loadWorkunit=" + libraryPath("people"), "--raw"}, &raw), 0);
     EXPECT_EQ(raw, "\0\0\0\0\2\0\0\0n0\1\0\0\0\2\0\0\0n1\2\0\0\0\2\0\0\0n2"s);
+
+    std::string failure;
+    EXPECT_NE(run("start_query",
+                  {"--config=node.yaml", "--loadWorkunit=" + copyLibrary("places"), "--storeDirectory=/dev/null"},
+                  &failure),
+              0);
+    EXPECT_NE(failure.find("cannot be reached: Cluster store: /dev/null contains no store"), failure.npos) << failure;
 }

@@ -260,6 +260,30 @@ TEST_F(ServingTest, BecomesTheNodeWhenThereIsNone)
     awaitOther("\"edition\": 3}");
 }
 
+TEST_F(NodeTest, OneOfSeveralCallsBecomesTheNode)
+{
+    const std::string other = std::to_string(reservePort());
+    std::vector<int> calls;
+    for (const char *query : {"hello", "people", "primes", "planets"})
+        calls.push_back(startProgram(directory, "quirnserve",
+                                     {"--config=node.yaml", "--port=" + other, libraryPath(query)}, query));
+    const auto hasEnded = [](int call) {
+        int status = 0;
+        const bool ended = waitpid(call, &status, WNOHANG) == call;
+        EXPECT_EQ(status, 0);
+        return ended;
+    };
+    EXPECT_TRUE(soon([&] {
+        std::erase_if(calls, hasEnded);
+        return calls.size() == 1;
+    }));
+    EXPECT_EQ(HttpClient(uint16_t(std::stoi(other))).get("examples/hello").status, 200);
+    for (const int node : calls) {
+        kill(node, SIGTERM);
+        waitpid(node, nullptr, 0);
+    }
+}
+
 /// Returns the block that comes first after these words on a page, without its indentation.
 static std::string readBlock(const char *page, const std::string &words)
 {
