@@ -7,7 +7,6 @@
 #include "kzn/kznplan/querydll.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/queryoptions.h"
-#include "kzn/kznplan/serverfactory.h"
 #include "kzn/kznquery/codecheck.h"
 #include "kzn/kznquery/graphcheck.h"
 #include "kzn/kznstate/package.h"
@@ -16,7 +15,6 @@
 #include "platform/loader/filenames.h"
 #include "platform/loader/steplines.h"
 #include "platform/runtime/activities.h"
-#include "platform/runtime/kinds.h"
 #include "platform/workunit/workunit.h"
 
 #include <filesystem>
@@ -34,52 +32,30 @@ inline Owned<IQueryFactory> loadAlone(const IQueryDll &dll)
     return query;
 }
 
-/// Returns the numbers of helpers without an activity. Authors count from 1, so the numbers are small.
-inline std::string listUnusedHelpers(const IQueryDll &dll, const IQueryFactory &query)
-{
-    constexpr unsigned mostIds = 10000;
-    std::string unused;
-    for (unsigned id = 1; id < mostIds; ++id)
-        if (dll.getFactory(("fAc" + std::to_string(id)).c_str()) &&
-            !Owned<IQuirnServerActivityFactory>(query.getQuirnServerActivityFactory(id)))
-            unused += (unused.empty() ? "" : ", ") + std::to_string(id);
-    return unused;
-}
-
 /// Throws what has to be mended, and returns notes about what may be a mistake.
 inline std::vector<std::string> checkQuery(const IQueryDll &dll)
 {
     const IConstWorkUnit *workunit = dll.queryWorkUnit();
     if (!workunit)
         throwError(MSGAUD_user, errorInternal, "This library has no query");
-    checkWorkunitVersionConsistency(&dll);
     std::string option;
     if (const std::string mistake = findWrongOption(*workunit, option); !mistake.empty())
         throwErrorf(MSGAUD_user, errorInternal, "%s%s", mistake.c_str(),
                     findLineOfOption(dll.queryDll()->queryPath(), option.c_str()).c_str());
     const Owned<IQueryFactory> query = loadAlone(dll);
-    const ProcessFactory makeProcess = dll.getProcessFactory();
-    std::vector<std::string> notes =
-        findDoubtful(*query, Owned<IOxtProcess>(makeProcess ? makeProcess() : nullptr).get());
+    std::vector<std::string> notes = findIdleParts(*query);
     const std::vector<std::string> ofCode = checkCode(*query);
     notes.insert(notes.end(), ofCode.begin(), ofCode.end());
-    if (const std::string unused = listUnusedHelpers(dll, *query); !unused.empty())
-        notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
     return notes;
-}
-
-inline Owned<IQueryDll> openLibrary(const char *path)
-{
-    const std::string fullPath = std::filesystem::absolute(path);
-    allowDllPath(fullPath.c_str());
-    return Owned<IQueryDll>(createQueryDll(fullPath.c_str()));
 }
 
 /// Prints the notes, and returns the library, which is only loaded once as long as somebody has it.
 inline Owned<IQueryDll> checkLibrary(const char *path)
 {
     try {
-        Owned<IQueryDll> library = openLibrary(path);
+        const std::string fullPath = std::filesystem::absolute(path);
+        allowDllPath(fullPath.c_str());
+        Owned<IQueryDll> library(createQueryDll(fullPath.c_str()));
         for (const std::string &note : checkQuery(*library))
             fprintf(stderr, "Note: %s: %s\n", path, note.c_str());
         return library;

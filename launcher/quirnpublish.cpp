@@ -130,7 +130,9 @@ static std::vector<QueryToPublish> leaveOutFaulty(const std::vector<const char *
                 MemoryBuffer bytes(found->second.size(), found->second.data());
                 workunit.take(deserializePTree(bytes));
             } else if (!published || !isPublished(*published, queryId.c_str(), getInstalledName(library).c_str())) {
-                workunit.take(checkLibrary(library)->queryWorkUnit()->getTree());
+                const std::string mistake = findFailureApart(library, [library] { return checkLibrary(library); });
+                if (!mistake.empty())
+                    throwError(MSGAUD_user, DllErrCannotLoad, mistake.c_str());
             }
             checkIsNoProgram(queryId, library);
             sound.push_back({library, queryId, Linked<IPropertyTree>(workunit.get())});

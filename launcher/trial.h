@@ -40,14 +40,12 @@ public:
     static Result run(const IPropertyTree &options, const char *querySet, Texts libraries)
     {
         for (Result result;;) {
-            getSharedStep(); // both processes need it
             std::istringstream said(askApart([&](const auto &say) {
                 try {
                     Trial(options, querySet).tryAll(libraries, say);
                 } catch (...) { // without an answer, the nodes will tell
                     dropCaught();
                 }
-                return std::string();
             }));
             bool isWhole = true;
             for (std::string id, reason, workunit; isWhole && read(said, id);) {
@@ -113,7 +111,9 @@ private:
             if (query && getInstalledName(library) == query->queryAttribute("@dll"))
                 return true; // it has not changed
             say(toRecord(id));
-            const std::string mistake = check(library.c_str(), sound);
+            constexpr unsigned patienceSeconds = 60;
+            const std::string mistake =
+                getFailure(patienceSeconds, [&] { sound.push_back(checkLibrary(library.c_str())); });
             say(toRecord(mistake) +
                 toRecord(mistake.empty()
                              ? serializePTree(Owned<IPropertyTree>(sound.back()->queryWorkUnit()->getTree()).get())
@@ -133,22 +133,6 @@ private:
             for (const auto &[id, reason] : found)
                 refuse(id, reason);
         store->disconnect();
-    }
-    /// Returns what is wrong with the library, or adds it to the sound ones.
-    static std::string check(const char *library, std::vector<Owned<IQueryDll>> &sound)
-    {
-        constexpr unsigned patienceSeconds = 60;
-        alarm(patienceSeconds);
-        stepBeingLoaded = &getSharedStep();
-        *stepBeingLoaded = 0;
-        std::string mistake;
-        try {
-            sound.push_back(checkLibrary(library));
-        } catch (...) {
-            mistake = messageOf(*Owned<IException>(takeCaught()));
-        }
-        alarm(0);
-        return mistake;
     }
     Owned<const CQuirnPackageSetWatcher> load(const IPropertyTree &published, const Texts &libraries) const
     {

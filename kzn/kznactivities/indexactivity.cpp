@@ -50,6 +50,13 @@ void CQuirnIndexActivity::selectPart(unsigned input)
     Owned<IKeyIndexSet> indexes(createKeyIndexSet());
     for (unsigned i = 0; i < numParts; ++i)
         addKeys(*indexes, lastPartNo = partAt(i));
+    if (indexes->count() == 1) {
+        keys.take(createLocalKeyManager(factory.format.record, indexes->queryKey(0), &logctx, true, !logctx.isBlind()));
+        createSegmentMonitorsPending = true;
+        createSegmentMonitors();
+        if (keys->isOrderedFrom(steppingOffset)) // as in a search for one word
+            return;
+    }
     mergeKeys(*indexes, steppingOffset);
 }
 

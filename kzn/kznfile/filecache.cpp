@@ -22,6 +22,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unistd.h>
 
 PartVersion getVersion(IPartDescriptor &part)
 {
@@ -246,17 +247,22 @@ void logLocations(const char *what, const StringArray &locations)
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
+/// Returns the limit of the container, or 0 if there is none, as on most machines and in most containers.
+uint64_t getContainerMemory()
+{
+    return getHint<uint64_t>(0, [] {
+        StringBuffer text;
+        const bool isLimited = readWholeFile("/sys/fs/cgroup/memory.max", text) && strcmp(text.text(), "max\n") != 0;
+        return isLimited && text.length() ? parseSize(text.text()) : 0;
+    });
+}
+
 /// Returns how many bytes of page cache this process can rely on.
 uint64_t getPageCacheSize()
 {
     constexpr uint64_t unknown = 512 << 20;
-    return getHint(unknown, [] {
-        StringBuffer text;
-        if (!readWholeFile("/sys/fs/cgroup/memory.max", text) || text.isEmpty() || !strcmp(text.text(), "max\n"))
-            return unknown; // "max": there is no limit, as in most containers
-        const uint64_t limit = parseSize(text.text()), rows = quirnmem::getTotalMemoryLimit();
-        return limit > rows ? limit - rows : 0;
-    });
+    const uint64_t limit = getContainerMemory(), rows = quirnmem::getTotalMemoryLimit();
+    return !limit ? unknown : limit > rows ? limit - rows : 0;
 }
 
 uint64_t getTrackSize()
@@ -492,6 +498,17 @@ void CQuirnFileCache::flushUnusedDirectories(const char *baseDirectory, const ch
 Singleton<CQuirnFileCache> fileCache;
 
 } // namespace
+
+uint64_t getSmallIndexSize()
+{
+    constexpr unsigned shares = 256;
+    static const uint64_t memory = [] {
+        const uint64_t machine = uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
+        const uint64_t container = getContainerMemory();
+        return container ? std::min(machine, container) : machine;
+    }();
+    return memory / shares;
+}
 
 IQuirnFileCache *queryFileCache()
 {

@@ -97,4 +97,8 @@ public:
 IQuirnFileCache *queryFileCache(); ///< borrowed; created when first used
 void stopFileCache();              ///< ends the threads of the cache; can be called again
 
+/// Returns how many bytes an index may have that each node keeps in memory and reads without help, if its disk has all
+/// parts. Half of the node's memory has room for 128 of them.
+uint64_t getSmallIndexSize();
+
 void releaseAgentDynamicFileCache();

@@ -114,7 +114,7 @@ static std::optional<offset_t> findOnDisk(IPartDescriptor &part)
 
 bool PartOpener::areSmallAndHere() const
 {
-    constexpr offset_t small = 8 << 20; // each node can keep so much in memory, and read it quickly without help
+    const offset_t small = getSmallIndexSize();
     offset_t size = 0;
     for (const SubFile &sub : subFiles)
         for (unsigned number = 0; number < sub.countParts(); ++number) {

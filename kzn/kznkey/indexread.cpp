@@ -41,13 +41,15 @@ IKeyIndex *ReadIndex::queryOnlyKey() const
 
 bool ReadIndex::areWholeFilesHere() const
 {
+    const bool haveOneLayout =
+        !translators || (!translators->isTranslatingKeyed() && translators->hasConsistentTranslation());
+    if (parts)
+        return haveOneLayout;
     IKeyIndexSet *files = keySet && keySet->length() == 1 ? keySet->querySet(0) : nullptr;
     const unsigned count = files ? files->count() : 0;
     for (unsigned i = 0; i < count; ++i)
         if (const IKeyIndex *key = files->queryKey(i); !key || key->isTopLevelKey())
             return false;
-    const bool haveOneLayout =
-        !translators || (!translators->isTranslatingKeyed() && translators->hasConsistentTranslation());
     return count == 1 || (count && haveOneLayout);
 }
 
@@ -93,17 +95,23 @@ void ReadIndex::joinKeys(bool isStepped)
     if (allKeys)
         return;
     Owned<IKeyIndexSet> joined(createKeyIndexSet());
-    const unsigned numParts = keySet ? keySet->length() : 0;
+    const IKeyArray *all = parts ? parts.get() : keySet.get();
+    const unsigned numParts = all ? all->length() : 0;
     if (isStepped || numParts > 1)
         checkMerging();
-    for (unsigned part = 0; part < numParts; ++part) {
-        IKeyIndexSet *subFiles = keySet->querySet(part);
-        for (unsigned i = 0; subFiles && i < subFiles->count(); ++i)
-            if (IKeyIndex *key = subFiles->queryKey(i)) {
-                REQUIRE_AS(!key->isTopLevelKey(), "!k->isTopLevelKey()");
-                joined->append(key);
-            }
-    }
+    unsigned numFiles = 0;
+    for (unsigned part = 0; part < numParts; ++part)
+        if (const IKeyIndexSet *files = all->querySet(part))
+            numFiles = std::max(numFiles, files->count());
+    for (unsigned i = 0; i < numFiles; ++i)
+        for (unsigned part = 0; part < numParts; ++part) {
+            IKeyIndexSet *files = all->querySet(part);
+            IKeyIndex *key = files && i < files->count() ? files->queryKey(i) : nullptr;
+            if (!key)
+                continue;
+            REQUIRE_AS(!key->isTopLevelKey(), "!k->isTopLevelKey()");
+            joined->append(key);
+        }
     allKeys.take(joined.detach());
 }
 

@@ -108,3 +108,13 @@ private:
     mutable std::once_flag isPlanned;
     mutable Plan plan;
 };
+
+/// Calls visit(graph) for the graph, and then for all child queries in it.
+template <class F> void forEachGraph(const ActivityArray &graph, F visit)
+{
+    visit(graph);
+    unsigned childId;
+    for (unsigned i = 0; i < graph.ordinality(); ++i)
+        for (unsigned j = 0; const ActivityArray *child = graph.item(i).queryChildQuery(j, childId); ++j)
+            forEachGraph(*child, visit);
+}

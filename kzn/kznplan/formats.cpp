@@ -18,6 +18,15 @@ Linked<IOutputMetaData> getOutputFormat(const IQuirnServerActivityFactory &activ
     return Linked<IOutputMetaData>(outputs.queryOutputMeta(call->queryCall().outputs.item(output)));
 }
 
+RowFormats getInputFormats(const ActivityArray &graph, const IQuirnServerActivityFactory &activity)
+{
+    RowFormats formats;
+    for (unsigned input = 0, output = 0; input < activity.numInputs(); ++input)
+        if (const unsigned source = activity.getInput(input, output); source != NotFound)
+            formats.push_back(getOutputFormat(graph.serverItem(source), output));
+    return formats;
+}
+
 bool isMisread(IOutputMetaData *given, IOutputMetaData *read)
 {
     if (!given || !read)

@@ -15,6 +15,8 @@ using RowFormats = std::vector<Linked<IOutputMetaData>>;
 
 /// Returns the format of the rows that leave an output. Null if the query does not say it.
 Linked<IOutputMetaData> getOutputFormat(const IQuirnServerActivityFactory &activity, unsigned output);
+/// Returns those of the rows that an activity of the graph gets.
+RowFormats getInputFormats(const ActivityArray &graph, const IQuirnServerActivityFactory &activity);
 
 /// Returns whether rows of one format would be misread as the other. What a format does not describe is not compared.
 /// The names of fields do not matter.

@@ -1,4 +1,5 @@
 #include "kzn/kznquery/codecheck.h"
+#include "kzn/kznplan/activityfactory.h"
 #include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -34,12 +35,12 @@
 
 namespace {
 
-/// What one try has shown of a step.
+/// What tries have shown of a step.
 struct Finding
 {
     size_t step;
-    bool isGuess; // or else it is known if all tries show it
-    byte toTell;  // how many tries have to show it
+    bool isGuess;         // or else it is known if all tries show it
+    byte toTell, numTold; // how many tries have to show it, and do
     char text[1500];
 };
 constexpr byte once = 1, twice = 2, always = 3;
@@ -53,9 +54,17 @@ struct LoadedStep
         const char *const library = activity.queryQueryFactory().queryDll()->queryPath();
         return "Activity " + std::to_string(id) + ": " + mistake + findLineOfStep(library, id);
     }
-    const ActivityArray &graph;
     const IQuirnServerActivityFactory &activity;
+    RowFormats inputs;
     bool isInChildQuery;
+};
+
+/// What one call of all operations of a helper has shown.
+struct Outcome
+{
+    bool hasBegun = false, hadParameters = false, asksForQuery = false, ignoresQuery = false;
+    Owned<IException> mistake; // a wrong format or name, or a missing function
+    std::string results;       // of all operations
 };
 
 /// The request and the rows that the code gets in one try.
@@ -73,18 +82,18 @@ public:
     const byte *makeRow(IOutputMetaData *format) const { return rtlTryRow(format, texts.text, texts.number); }
     void getResultString(unsigned &length, char *&text, const char *, unsigned) override
     {
-        hadParameters = true;
+        outcome.hadParameters = true;
         length = unsigned(strlen(texts.parameter));
         text = rtlCopyText(texts.parameter);
     }
     bool getResultBool(const char *, unsigned) override
     {
-        hadParameters = true;
+        outcome.hadParameters = true;
         return *texts.parameter;
     }
     IVundChildGraph *resolveChildQuery(int64_t wanted, IHVundArg *) override
     {
-        asksForQuery = true;
+        outcome.asksForQuery = true;
         unsigned id = 0;
         for (unsigned i = 0; const ActivityArray *child = step.activity.queryChildQuery(i, id); ++i)
             if (id == wanted)
@@ -93,7 +102,7 @@ public:
     }
 
     const LoadedStep &step;
-    bool asksForQuery = false, hadParameters = false;
+    Outcome outcome;
     // Helpers may keep these.
     struct File : FetchVirtualFieldCallback, IVundIndexCallback
     {
@@ -134,10 +143,14 @@ private:
 class MadeUpArguments : IIndexReadContext, IVundBlobCreator, IHVundGroupAggregateCallback, IMatchedResults, IMatchWalker
 {
 public:
-    MadeUpArguments(MadeUpValues &values, const std::vector<IOutputMetaData *> &rows)
-        : values(values), rows(rows), group(std::max<size_t>(rows.size(), JTFmatchedleft | JTFmatchedright)),
-          numbers{std::max(1u, unsigned(rows.size())), JTFmatchedleft | JTFmatchedright}
+    explicit MadeUpArguments(MadeUpValues &values) : values(values) {}
+    /// Call this before each operation, with the formats of its rows.
+    void begin(const std::vector<IOutputMetaData *> &formats)
     {
+        rows = formats;
+        nextRow = nextNumber = nextBuilder = 0;
+        numbers[0] = std::max(1u, unsigned(rows.size()));
+        group.resize(std::max(numbers[0], numbers[1]));
     }
     operator const void *()
     {
@@ -176,7 +189,6 @@ public:
     operator unsigned *() { return static_cast<unsigned *>(values.memory); }
     operator int64_t *() { return static_cast<int64_t *>(values.memory); }
 
-    void restart() { nextRow = nextNumber = nextBuilder = 0; }
     ARowBuilder &queryRow() { return builders[0]; }
     /// Returns the row and the conditions that an operation has made.
     std::string takeMade(size32_t size)
@@ -204,11 +216,11 @@ private:
     const char *queryName(unsigned) override { return nullptr; }
 
     MadeUpValues &values;
-    const std::vector<IOutputMetaData *> rows;
-    size_t nextRow = 0, nextNumber = 0, nextBuilder = 0;
+    std::vector<IOutputMetaData *> rows;
+    size_t nextRow, nextNumber, nextBuilder;
     std::vector<const void *> group;
     // How many rows there are, or which one it is. A join then gets flags, which say that both sides have a row.
-    unsigned numbers[2];
+    unsigned numbers[2]{1, JTFmatchedleft | JTFmatchedright};
     uint64_t counter = 0; // the first row of a table
     char *text = nullptr;
     MemoryBuffer made[2];
@@ -222,14 +234,6 @@ private:
     std::string conditions;
 };
 
-/// What one call of all operations of a helper has shown.
-struct Outcome
-{
-    bool hasBegun = false, ignoresQuery = false, hadParameters = false;
-    Owned<IException> mistake; // a wrong format or name, or a missing function
-    std::string results;       // of all operations
-};
-
 /// Calls the operations of a helper, until one fails.
 class HelperRun : public Operations<HelperRun>
 {
@@ -237,29 +241,26 @@ public:
     HelperRun(IHVundArg &helper, MadeUpValues &values)
         : Operations(values.step.activity.getKind(), helper), values(values)
     {
-        const auto &[graph, activity, isInChildQuery] = values.step;
+        const auto &[activity, inputs, isInChildQuery] = values.step;
         try {
             helper.create(&values, nullptr, nullptr);
             helper.begin(isInChildQuery ? values.makeRow(activity.queryExtractFormat()) : nullptr, nullptr);
-            outcome.hasBegun = true;
-            Formats inputs;
-            for (unsigned i = 0, output = 0; i < activity.numInputs(); ++i)
-                if (const unsigned source = activity.getInput(i, output); source != NotFound)
-                    inputs.push_back(getOutputFormat(graph.serverItem(source), output).get());
-            callAll(inputs);
+            values.outcome.hasBegun = true;
+            Formats in;
+            for (const auto &input : inputs)
+                in.push_back(input.get());
+            callAll(in);
             unsigned id;
-            outcome.ignoresQuery = activity.queryChildQuery(0, id) && !values.asksForQuery && !as<IHVundLoopArg>() &&
-                                   !as<IHVundGraphLoopArg>() && !as<IHVundRemoteArg>(); // these run it without asking
+            values.outcome.ignoresQuery = activity.queryChildQuery(0, id) && !values.outcome.asksForQuery &&
+                                          !as<IHVundLoopArg>() && !as<IHVundGraphLoopArg>() &&
+                                          !as<IHVundRemoteArg>(); // these run it without asking
         } catch (...) {
             Owned<IException> failure(takeCaught());
             const int code = failure->errorCode();
             if (code == RtlErrBadLayout || code == RtlErrLayoutMismatch || code == RtlErrMissingOperation)
-                outcome.mistake = std::move(failure);
+                values.outcome.mistake = std::move(failure);
         }
-        outcome.hadParameters = values.hadParameters;
     }
-
-    Outcome outcome;
 
 private:
     friend Operations;
@@ -268,31 +269,16 @@ private:
     uint64_t ask(bool areNeeded, IOutputMetaData *made, const Formats &rows, Calls... operations)
     {
         uint64_t last = 0;
-        if (!(as<InterfaceOf<Calls>>() || ...))
-            return last;
-        MadeUpArguments arguments(values, rows);
-        const auto call = [&](auto operation) {
-            try {
-                last = callOne(made, arguments, operation);
-            } catch (IException *e) {
-                if (areNeeded || e->errorCode() != RtlErrMissingOperation)
-                    throw;
-                e->Release();
-            }
-        };
-        (call(operations), ...);
+        ((last = callOne(areNeeded, made, rows, operations)), ...);
         return last;
     }
-    template <class I, class Function> static I *interfaceOf(Function I::*);
-    template <class Call> using InterfaceOf = std::remove_pointer_t<decltype(interfaceOf(std::declval<Call>()))>;
-
     template <class I, class Result, class... Parameters>
-    uint64_t callOne(IOutputMetaData *made, MadeUpArguments &arguments, Result (I::*operation)(Parameters...))
-    {
+    uint64_t callOne(bool isNeeded, IOutputMetaData *made, const Formats &rows, Result (I::*operation)(Parameters...))
+    try {
         I *const known = as<I>();
         if (!known)
             return 0;
-        arguments.restart();
+        arguments.begin(rows);
         std::tuple<Parameters...> inOrder{static_cast<Parameters>(arguments)...};
         const RtlFirstRowScope scope(made ? &arguments.queryRow() : nullptr, made);
         const auto call = [&](auto &...each) { return (known->*operation)(each...); };
@@ -302,11 +288,18 @@ private:
         else
             std::apply(call, inOrder);
         const bool hasAddresses = !made || made->getMetaFlags() & MDFneeddestruct;
-        outcome.results += std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
+        values.outcome.results +=
+            std::to_string(result) + " " + arguments.takeMade(hasAddresses ? 0 : size32_t(result));
         return result;
+    } catch (IException *e) {
+        if (isNeeded || e->errorCode() != RtlErrMissingOperation)
+            throw;
+        e->Release();
+        return 0;
     }
 
     MadeUpValues &values;
+    MadeUpArguments arguments{values};
 };
 
 /// Tries the code of all steps.
@@ -327,16 +320,10 @@ public:
     std::vector<std::string> getNotes() const
     {
         std::vector<std::string> notes;
-        const Finding *const begin = shared.found, *const end = begin + shared.count;
-        for (const Finding *one = begin; one != end; ++one) {
-            const auto isSame = [one](const Finding &other) {
-                return other.step == one->step && !strcmp(other.text, one->text);
-            };
-            const auto shown = std::count_if(one, end, isSame);
-            if (shown < one->toTell || std::any_of(begin, one, isSame))
-                continue;
-            notes.push_back(steps[one->step].describe(one->text));
-            if (!one->isGuess && shown == numTries)
+        for (const Finding &one : shared.found) {
+            if (one.numTold && one.numTold >= one.toTell)
+                notes.push_back(steps[one.step].describe(one.text));
+            if (!one.isGuess && one.numTold == numTries)
                 throwError(MSGAUD_user, errorInternal, notes.back().c_str());
         }
         return notes;
@@ -346,7 +333,6 @@ private:
     struct Shared // by both processes
     {
         size_t next; // counts the tries of all steps
-        unsigned count;
         Finding found[200];
     };
     static constexpr MadeUpValues::Texts tries[]{{"", "1", "1"}, {"1", "2", "2"}, {"2001-01-01", "2001-01-01", "100"}};
@@ -409,15 +395,22 @@ private:
         const Owned<IHVundArg> helper(&step.activity.getHelper());
         rtlEarlyRequest = nullptr;
         rtlTakeNotes();
-        return std::move(HelperRun(*helper, values).outcome);
+        HelperRun(*helper, values);
+        return std::move(values.outcome);
     }
     void note(byte toTell, const std::string &text, bool isGuess = true)
     {
-        if (text.empty() || shared.count == std::size(shared.found))
-            return;
-        Finding &finding = shared.found[shared.count++];
-        finding = {shared.next / numTries, isGuess, toTell, ""};
-        snprintf(finding.text, sizeof(finding.text), "%s", text.c_str());
+        const size_t step = shared.next / numTries;
+        for (Finding &one : shared.found) {
+            if (!one.numTold) {
+                one = {step, isGuess, toTell, 0, ""};
+                snprintf(one.text, sizeof(one.text), "%s", text.c_str());
+            }
+            if (one.step == step && !strncmp(one.text, text.c_str(), sizeof(one.text) - 1)) {
+                ++one.numTold;
+                return;
+            }
+        }
     }
 
     /// From now on, the process may only use its own memory.
@@ -459,25 +452,18 @@ private:
     Shared &shared;
 };
 
-void addSteps(std::vector<LoadedStep> &steps, const ActivityArray &graph, bool isInChildQuery)
-{
-    for (unsigned i = 0; i < graph.ordinality(); ++i) {
-        const IQuirnServerActivityFactory &activity = graph.serverItem(i);
-        steps.push_back({graph, activity, isInChildQuery});
-        unsigned id;
-        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, id); ++j)
-            addSteps(steps, *child, true);
-    }
-}
-
 std::vector<LoadedStep> listSteps(const IQueryFactory &query)
 {
     std::vector<LoadedStep> steps;
     StringArray graphs;
     query.getGraphNames(graphs);
     for (unsigned i = 0; i < graphs.length(); ++i) {
-        const ActivityArray &graph = *query.lookupGraphActivities(graphs.item(i));
-        addSteps(steps, graph, graph.isLibrary());
+        const ActivityArray &whole = *query.lookupGraphActivities(graphs.item(i));
+        forEachGraph(whole, [&](const ActivityArray &graph) {
+            for (unsigned j = 0; j < graph.ordinality(); ++j)
+                steps.push_back({graph.serverItem(j), getInputFormats(graph, graph.serverItem(j)),
+                                 whole.isLibrary() || &graph != &whole});
+        });
     }
     return steps;
 }
@@ -496,6 +482,17 @@ void refuseIdleHelper(const LoadedStep &step)
                            .c_str());
 }
 
+/// Returns the format of an order that is not for the rows of the step, or null.
+const RtlRecord *findForeignOrder(const LoadedStep &step)
+{
+    constexpr VundActivityKind kinds[]{VAKsort, VAKsorted, VAKtopn, VAKgroup, VAKquantile, VAKmerge};
+    const bool isOrdered = std::find(std::begin(kinds), std::end(kinds), step.activity.getKind()) != std::end(kinds);
+    auto *made = dynamic_cast<const CActivityFactory *>(&step.activity);
+    const bool isKnown = made && isOrdered && !step.inputs.empty() && step.inputs[0];
+    const RtlRecord *rows = isKnown ? step.inputs[0]->queryTypeInfo() : nullptr;
+    return rows ? made->queryPlans().findForeignOrder(*rows) : nullptr;
+}
+
 } // namespace
 
 std::vector<std::string> checkCode(const IQueryFactory &query)
@@ -503,5 +500,11 @@ std::vector<std::string> checkCode(const IQueryFactory &query)
     const std::vector<LoadedStep> steps = listSteps(query);
     for (const LoadedStep &step : steps)
         refuseIdleHelper(step);
-    return CodeCheck(steps).getNotes();
+    std::vector<std::string> notes = CodeCheck(steps).getNotes();
+    for (const LoadedStep &step : steps)
+        if (const RtlRecord *other = findForeignOrder(step))
+            notes.push_back(step.describe(std::string("It gets rows of \"") +
+                                          step.inputs[0]->queryTypeInfo()->queryLayout() +
+                                          "\", but has an order for rows of \"" + other->queryLayout() + "\""));
+    return notes;
 }

@@ -32,7 +32,13 @@ public:
         bool isInput = false;                 // callers write it: it is an input of a library
     };
 
-    explicit PassedResults(const ActivityArray &graph) { note(graph, false); }
+    explicit PassedResults(const ActivityArray &graph)
+    {
+        forEachGraph(graph, [&](const ActivityArray &part) {
+            for (unsigned i = 0; i < part.ordinality(); ++i)
+                noteResults(part.serverItem(i), &part != &graph);
+        });
+    }
     template <class F> void forEachPair(F visit) const // calls visit(written, read)
     {
         for (const Result &read : readers)
@@ -61,16 +67,6 @@ public:
 private:
     static constexpr unsigned anyIteration = NotFound - 1; // any iteration of a graph loop
 
-    void note(const ActivityArray &activities, bool isChildQuery)
-    {
-        for (unsigned i = 0; i < activities.ordinality(); ++i) {
-            IQuirnServerActivityFactory &activity = activities.serverItem(i);
-            noteResults(activity, isChildQuery);
-            unsigned childId;
-            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-                note(*child, true);
-        }
-    }
     void noteResults(IQuirnServerActivityFactory &activity, bool isInChildQuery)
     {
         const VundActivityKind kind = activity.getKind();
@@ -129,12 +125,8 @@ public:
 
     void settleAll()
     {
-        for (unsigned i = 0; i < activities.ordinality(); ++i) {
+        for (unsigned i = 0; i < activities.ordinality(); ++i)
             settle(i);
-            unsigned childId;
-            for (unsigned j = 0; const ActivityArray *child = activities.item(i).queryChildQuery(j, childId); ++j)
-                FormatFlow(*child).settleAll();
-        }
     }
 
     /// Passes the grouping from the writers of results to their readers. Returns false if this changed nothing.
@@ -204,7 +196,7 @@ public:
 
     void check(const ActivityArray &graph, const PassedResults &results) const
     {
-        checkEdges(graph);
+        forEachGraph(graph, [this](const ActivityArray &part) { checkEdges(part); });
         if (isNew)
             results.checkAreWritten();
         results.forEachPair([this](const auto &written, const auto &read) {
@@ -213,16 +205,12 @@ public:
     }
 
 private:
-    /// Checks the edges, including those of child queries.
     void checkEdges(const ActivityArray &activities) const
     {
         for (unsigned i = 0; i < activities.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = activities.serverItem(i);
             for (unsigned input = 0; input < activity.numInputs(); ++input)
                 checkInput(activities, activity, input);
-            unsigned childId;
-            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-                checkEdges(*child);
         }
     }
     void checkInput(const ActivityArray &activities, const IQuirnServerActivityFactory &activity, unsigned input) const
@@ -267,7 +255,7 @@ void settleFormats(const ActivityArray &graph, bool isNew)
 {
     const PassedResults results(graph);
     do
-        FormatFlow(graph).settleAll();
+        forEachGraph(graph, [](const ActivityArray &part) { FormatFlow(part).settleAll(); });
     while (FormatFlow::passGroups(results));
     FormatCheck(isNew).check(graph, results);
 }

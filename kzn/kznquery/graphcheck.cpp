@@ -119,9 +119,6 @@ void checkRemoteGraph(const ActivityArray &activities)
         if (auto *server = dynamic_cast<const IQuirnServerActivityFactory *>(&activity); server && needsServer(*server))
             refuse(*server,
                    "cannot be in a remote graph, which runs on agents: write the rows that this graph returns");
-        unsigned childId;
-        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-            checkRemoteGraph(*child);
     }
 }
 
@@ -129,16 +126,14 @@ void checkRemoteGraph(const ActivityArray &activities)
 
 void checkGraph(const ActivityArray &activities)
 {
-    GraphCheck(activities).checkAll();
-    for (unsigned i = 0; i < activities.ordinality(); ++i) {
-        const IActivityFactory &activity = activities.item(i);
+    forEachGraph(activities, [](const ActivityArray &graph) {
+        GraphCheck(graph).checkAll();
         unsigned childId;
-        for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j) {
-            checkGraph(*child);
-            if (activity.getKind() == VAKremotegraph)
-                checkRemoteGraph(*child);
-        }
-    }
+        for (unsigned i = 0; i < graph.ordinality(); ++i)
+            if (const ActivityArray *child = graph.item(i).queryChildQuery(0, childId);
+                child && graph.item(i).getKind() == VAKremotegraph)
+                forEachGraph(*child, checkRemoteGraph);
+    });
 }
 
 // ---- Graphs that call each other ---------------------------------------------------------------------------------
@@ -176,7 +171,7 @@ public:
         if (!graph || !followed.insert(name).second)
             return;
         open.insert(name);
-        followCalls(*graph);
+        forEachGraph(*graph, [this](const ActivityArray &part) { followCalls(part); });
         open.erase(name);
     }
 
@@ -190,9 +185,6 @@ private:
             else if (const ActivityArray *graph = call ? findLibrary(call->queryCall().libraryName.get()) : nullptr)
                 checkCallFormats(activities.serverItem(i), getInputFormats(activities, activities.serverItem(i)),
                                  *graph);
-            unsigned childId;
-            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-                followCalls(*child);
         }
     }
     void checkCall(const ActivityArray &activities, unsigned position, const char *called)
@@ -208,17 +200,6 @@ private:
         checkLibraryGraph(*graph);
         checkCallFormats(call, getInputFormats(activities, call), *graph);
         follow(called);
-    }
-
-    static RowFormats getInputFormats(const ActivityArray &activities, const IQuirnServerActivityFactory &call)
-    {
-        RowFormats formats;
-        for (unsigned input = 0; input < call.numInputs(); ++input) {
-            unsigned output = 0;
-            const unsigned source = call.getInput(input, output);
-            formats.push_back(getOutputFormat(activities.serverItem(source), output));
-        }
-        return formats;
     }
 
     const MapStringToMyClass<ActivityArray> &graphs;

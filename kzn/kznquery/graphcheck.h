@@ -38,8 +38,8 @@ void checkCalls(const MapStringToMyClass<ActivityArray> &graphs, const LibraryGr
 /// Refuses a process that runs graphs that do not exist, results that a client could not distinguish, and a file that
 /// two activities write at the same time.
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process);
-/// Returns what may be a mistake: activities and graphs of a query that never run, and orders for other rows. A process
-/// with code of its own, or none, may run any graph.
-std::vector<std::string> findDoubtful(const IQueryFactory &query, IOxtProcess *process);
+/// Returns notes about activities, graphs and helpers that no run uses. A process with code of its own may run any
+/// graph.
+std::vector<std::string> findIdleParts(const IQueryFactory &query);
 /// Refuses operations that only a workunit from a queue can perform.
 void checkIsServable(const IConstWorkUnit &workunit);

@@ -1,6 +1,4 @@
 #include "kzn/kzn/errors.h"
-#include "kzn/kznplan/activityfactory.h"
-#include "kzn/kznplan/formats.h"
 #include "kzn/kznplan/librarycall.h"
 #include "kzn/kznplan/queryfactory.h"
 #include "kzn/kznplan/serverfactory.h"
@@ -11,7 +9,6 @@
 #include "platform/runtime/activities/flags.h"
 #include "platform/runtime/activities/result.h"
 #include "platform/runtime/activities/write.h"
-#include "platform/runtime/contextbases.h"
 #include "platform/runtime/record.h"
 #include "platform/runtime/steperror.h"
 #include "platform/store/catalogue.h"
@@ -260,41 +257,12 @@ void checkWrittenFiles(const ActivityArray &graph)
     }
 }
 
-/// Runs a process that only runs graphs, and notes their names.
-class GraphNames final : public IGlobalCodeContext, public CRefusingCodeContext
+/// Returns the names of the graphs that a process runs, or null if code of its own decides that.
+const std::vector<const char *> *findGraphsRun(const IOxtProcess &process)
 {
-public:
-    explicit GraphNames(IOxtProcess &process)
-    {
-        constexpr unsigned wholeQuery = 0;
-        process.perform(this, wholeQuery);
-    }
-    std::vector<std::string> names;
-
-private:
-    void executeGraph(const char *name, bool, unsigned, const void *) override { names.push_back(name); }
-    ICodeContext *queryCodeContext() override { return this; }
-
-    void fail(int, const char *) override { throwInternalError(); }
-    bool isResult(const char *, unsigned) override { throwInternalError(); }
-    unsigned getWorkflowIdDeprecated() override { throwInternalError(); }
-    void doNotify(const char *, const char *) override { throwInternalError(); }
-    int queryLastFailCode() override { throwInternalError(); }
-    void getLastFailMessage(unsigned &, char *&, const char *) override { throwInternalError(); }
-    bool fileExists(const char *) override { throwInternalError(); }
-    void deleteFile(const char *) override { throwInternalError(); }
-    void selectCluster(const char *) override { throwInternalError(); }
-    void restoreCluster() override { throwInternalError(); }
-    void setWorkflowCondition(bool) override { throwInternalError(); }
-    void returnPersistVersion(const char *, unsigned, uint64_t, bool) override { throwInternalError(); }
-    void setResultDataset(const char *, unsigned, unsigned, const void *, unsigned, bool) override
-    {
-        throwInternalError();
-    }
-    void getEventName(unsigned &, char *&) override { throwInternalError(); }
-    void getEventExtra(unsigned &, char *&, const char *) override { throwInternalError(); }
-    void doNotify(const char *, const char *, const char *) override { throwInternalError(); }
-};
+    return typeid(process) == typeid(CVundProcess) ? &static_cast<const CVundProcess &>(process).queryGraphs()
+                                                   : nullptr;
+}
 
 void checkCountFormat(IOutputMetaData *format)
 {
@@ -351,7 +319,8 @@ void placeResults(const ActivityArray &graph)
 
 void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &process)
 {
-    if (typeid(process) != typeid(CVundProcess)) { // the process's own code decides which graphs run
+    const std::vector<const char *> *const run = findGraphsRun(process);
+    if (!run) {
         graphs.forEach([](const char *, ActivityArray *graph) {
             ResultCheck().add(*graph);
             checkWrittenFiles(*graph);
@@ -360,10 +329,10 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
     }
     ResultCheck results;
     std::set<std::string> checked;
-    for (const std::string &name : GraphNames(process).names) {
-        const ActivityArray *graph = graphs.getValue(name.c_str());
+    for (const char *name : *run) {
+        const ActivityArray *graph = graphs.getValue(name);
         if (!graph)
-            refuseGraphName(name.c_str(), graphs);
+            refuseGraphName(name, graphs);
         if (checked.insert(name).second) {
             results.add(*graph);
             checkWrittenFiles(*graph);
@@ -371,73 +340,44 @@ void checkProcess(const MapStringToMyClass<ActivityArray> &graphs, IOxtProcess &
     }
 }
 
-namespace {
-
-/// Returns the format of the rows that an activity of this kind puts in order, or null.
-Linked<IOutputMetaData> getOrderedFormat(const ActivityArray &graph, const IQuirnServerActivityFactory &activity)
+std::vector<std::string> findIdleParts(const IQueryFactory &query)
 {
-    constexpr VundActivityKind kinds[]{VAKsort, VAKsorted, VAKtopn, VAKgroup, VAKquantile, VAKmerge};
-    unsigned output = 0;
-    if (std::find(std::begin(kinds), std::end(kinds), activity.getKind()) == std::end(kinds))
-        return {};
-    return getOutputFormat(graph.serverItem(activity.getInput(0, output)), output);
-}
-
-class DoubtfulParts
-{
-public:
-    explicit DoubtfulParts(const char *library) : library(library) {}
-    void look(const ActivityArray &graph)
-    {
+    const ILoadedDllEntry &library = *query.queryDll();
+    std::vector<std::string> notes;
+    std::set<unsigned> steps;
+    std::set<std::string> called;
+    const auto look = [&](const ActivityArray &graph) {
         const std::vector<unsigned> places = RunOrder(graph).places;
         for (unsigned i = 0; i < graph.ordinality(); ++i) {
             const IQuirnServerActivityFactory &activity = graph.serverItem(i);
+            const unsigned id = *steps.insert(activity.queryId()).first;
+            StringBuffer name;
             if (!places[i])
-                note(activity, " never runs, because nothing reads its rows");
-            const Linked<IOutputMetaData> rows = getOrderedFormat(graph, activity);
-            if (auto *made = dynamic_cast<const CActivityFactory *>(&activity); made && rows && rows->queryTypeInfo())
-                if (const RtlRecord *other = made->queryPlans().findForeignOrder(*rows->queryTypeInfo()))
-                    note(activity, std::string(" gets rows of \"") + rows->queryTypeInfo()->queryLayout() +
-                                       "\", but has an order for rows of \"" + other->queryLayout() + "\"");
+                notes.push_back("Activity " + std::string(activity.describe(name).text()) +
+                                " never runs, because nothing reads its rows" +
+                                findLineOfStep(library.queryPath(), id));
             if (auto *call = dynamic_cast<const ILibraryCallFactory *>(&activity); call && call->queryCall().embedded)
-                usedGraphs.insert(call->queryCall().embeddedGraphName.get());
-            unsigned childId;
-            for (unsigned j = 0; const ActivityArray *child = activity.queryChildQuery(j, childId); ++j)
-                look(*child);
+                called.insert(call->queryCall().embeddedGraphName.get());
         }
-    }
-
-    std::vector<std::string> found;
-    std::set<std::string> usedGraphs;
-
-private:
-    void note(const IQuirnServerActivityFactory &activity, const std::string &text)
-    {
-        StringBuffer name;
-        found.push_back("Activity " + std::string(activity.describe(name).text()) + text +
-                        findLineOfStep(library, activity.queryId()));
-    }
-
-    const char *const library;
-};
-
-} // namespace
-
-std::vector<std::string> findDoubtful(const IQueryFactory &query, IOxtProcess *process)
-{
-    DoubtfulParts parts(query.queryDll()->queryPath());
+    };
     StringArray graphs;
     query.getGraphNames(graphs);
     for (unsigned i = 0; i < graphs.length(); ++i)
-        parts.look(*query.lookupGraphActivities(graphs.item(i)));
-    if (!process || typeid(*process) != typeid(CVundProcess))
-        return parts.found;
-    for (const std::string &name : GraphNames(*process).names)
-        parts.usedGraphs.insert(name);
-    for (unsigned i = 0; i < graphs.length(); ++i)
-        if (!parts.usedGraphs.count(graphs.item(i)))
-            parts.found.push_back("QUIRN_PROCESS does not run the graph " + std::string(graphs.item(i)));
-    return parts.found;
+        forEachGraph(*query.lookupGraphActivities(graphs.item(i)), look);
+
+    const Owned<IOxtProcess> process(query.createProcess());
+    const std::vector<const char *> *const run = findGraphsRun(*process);
+    for (unsigned i = 0; run && i < graphs.length(); ++i)
+        if (const std::string name = graphs.item(i); !called.count(name) && !std::count(run->begin(), run->end(), name))
+            notes.push_back("QUIRN_PROCESS does not run the graph " + name);
+
+    std::string unused;
+    for (unsigned id = 1; id < 1000; ++id) // authors count from 1
+        if (!steps.count(id) && library.getEntry(("fAc" + std::to_string(id)).c_str()))
+            unused += (unused.empty() ? "" : ", ") + std::to_string(id);
+    if (!unused.empty())
+        notes.push_back("These helpers are never used, because there are no activities with their numbers: " + unused);
+    return notes;
 }
 
 void checkIsServable(const IConstWorkUnit &workunit)

@@ -103,6 +103,7 @@ public:
     using IEngineRowStream::nextRowGE;
     /// Can be used only if there is a merge order.
     virtual const void *nextRowGE(const RemoteSeek &seek, bool &wasCompleteMatch);
+    bool isNextHere() const override { return allread || (merging && merger.isNextHere()); }
 
     // IFinalQuirnInput
     IOutputMetaData *queryOutputMeta() const override;

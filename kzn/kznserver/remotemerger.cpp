@@ -105,6 +105,13 @@ void CRemoteResultMerger::fill(const RemoteSeek &seek)
     remake = false;
 }
 
+bool CRemoteResultMerger::isNextHere() const
+{
+    return std::all_of(heap.begin(), heap.end(), [](auto &entry) {
+        return entry->isOpen && ((entry->current && !entry->isLast) || !entry->packet->continuation);
+    });
+}
+
 bool CRemoteResultMerger::isBefore(const HeapEntry &left, const HeapEntry &right) const
 {
     const int order = compare->docompare(left.current.get(), right.current.get(), numFields);

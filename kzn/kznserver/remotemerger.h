@@ -38,6 +38,7 @@ public:
     void add(CQuirnServerQueryPacket *first); // has to have its result
     /// Returns a new reference, or null at the end. Sets wasCompleteMatch to false if the row is only a position.
     const void *next(const RemoteSeek &seek, bool &wasCompleteMatch);
+    bool isNextHere() const; // whether `next` needs no other reply, and asks for none
 
 private:
     struct HeapEntry

@@ -42,25 +42,13 @@ OwnCode::OwnCode(const std::string &preprocessed, const std::string &engine)
     }
 }
 
-std::string OwnCode::findUnused(const std::string &file, const std::string &symbols) const
+unsigned OwnCode::countNames(const std::string &name, size_t begin, size_t end) const
 {
-    return findUnusedClasses(file, symbols) + findMisspeltFunctions(file, symbols);
-}
-
-std::string OwnCode::findUnusedClasses(const std::string &file, const std::string &symbols) const
-{
-    static const TextPattern definition(
-        R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:[^:])re", false);
-    std::string warnings;
-    TextSpan found[2]; // the whole, and the name
-    for (unsigned at = 0; definition.find(text.size(), text.data(), at, found, 2);) {
-        at = found[0].start + found[0].length;
-        const std::string name = partOf(text, found[1]);
-        const bool isCompiled = symbols.find(std::to_string(name.size()) + name) != std::string::npos;
-        if (!isCompiled && !countNames(name, 0, found[0].start) && !countNames(name, findEndOfClass(at), text.size()))
-            warnings += warn(file, found[1].start, "no step uses " + name + ". Write it into STEPS, or remove it");
-    }
-    return warnings;
+    const auto isPart = [this](size_t at) { return at < text.size() && (isalnum(byte(text[at])) || text[at] == '_'); };
+    unsigned count = 0;
+    for (size_t at = text.find(name, begin); at < end; at = text.find(name, at + 1))
+        count += !isPart(at - 1) && !isPart(at + name.size());
+    return count;
 }
 
 /// Returns the place behind the last brace. If the class is at once the type of a variable, this is where it begins.
@@ -75,39 +63,43 @@ size_t OwnCode::findEndOfClass(size_t begin) const
     return text.size();
 }
 
-unsigned OwnCode::countNames(const std::string &name, size_t begin, size_t end) const
+/// Returns the function of helpers that has almost this name, or nothing.
+static std::string findMeantFunction(const std::string &name, const std::string &symbols)
 {
-    const auto isPart = [this](size_t at) { return at < text.size() && (isalnum(byte(text[at])) || text[at] == '_'); };
-    unsigned count = 0;
-    for (size_t at = text.find(name, begin); at < end; at = text.find(name, at + 1))
-        count += !isPart(at - 1) && !isPart(at + name.size());
-    return count;
+    static const TextPattern ofHelper(R"re(ArgE?(\d+))re", false); // the length of the name that follows
+    MeantName similar(name);
+    TextSpan length[2];
+    for (unsigned at = 0; ofHelper.find(symbols.size(), symbols.data(), at, length, 2);) {
+        at = length[0].start + length[0].length;
+        const std::string_view known = std::string_view(symbols).substr(at, std::stoul(partOf(symbols, length[1])));
+        similar.compare(known);
+        if (similar.exists()) // perhaps with other capitals
+            return known == name ? "" : std::string(known);
+    }
+    return std::string(similar.queryMeant());
 }
 
-std::string OwnCode::findMisspeltFunctions(const std::string &file, const std::string &symbols) const
+std::string OwnCode::findUnused(const std::string &file, const std::string &symbols) const
 {
-    static const TextPattern definition(R"re(\b(\w+)\s*\([^;{}]*\)\s*(?:const\s*)?\{)re", false);
-    static const TextPattern ofHelper(R"re(ArgE?(\d+))re", false); // the length of the name that follows
+    static const TextPattern definition(
+        R"re((?m:^)[ \t]*(?:template\b.*)?(?:struct|class)\s+(\w+)(?:\s+final)?\s*:[^:]|)re"
+        R"re(\b(\w+)\s*\([^;{}]*\)\s*(?:const\s*)?\{)re",
+        false);
     std::string warnings;
-    TextSpan found[2], length[2];
-    for (unsigned at = 0; definition.find(text.size(), text.data(), at, found, 2);) {
+    TextSpan found[3]; // the whole, and the name of a class or of a function
+    for (unsigned at = 0; definition.find(text.size(), text.data(), at, found, 3);) {
         at = found[0].start + found[0].length;
-        const std::string name = partOf(text, found[1]);
-        const bool overrides = symbols.find(std::to_string(name.size()) + name) != std::string::npos;
-        if (overrides || countNames(name, 0, text.size()) > 1)
+        const bool isClass = found[1].length;
+        const TextSpan &place = found[isClass ? 1 : 2];
+        const std::string name = partOf(text, place);
+        const size_t end = isClass ? findEndOfClass(at) : at; // a class names itself
+        if (symbols.find(std::to_string(name.size()) + name) != symbols.npos ||
+            countNames(name, 0, place.start) + countNames(name, end, text.size()))
             continue;
-        MeantName similar(name);
-        std::string_view meant;
-        for (unsigned next = 0; !similar.exists() && ofHelper.find(symbols.size(), symbols.data(), next, length, 2);) {
-            next = length[0].start + length[0].length;
-            const std::string_view known =
-                std::string_view(symbols).substr(next, std::stoul(partOf(symbols, length[1])));
-            similar.compare(known);
-            meant = similar.exists() ? known : similar.queryMeant(); // letter case may still differ
-        }
-        if (!meant.empty() && meant != name)
-            warnings +=
-                warn(file, found[1].start, "nothing calls " + name + "; did you mean " + std::string(meant) + "?");
+        if (isClass)
+            warnings += warn(file, place.start, "no step uses " + name + ". Write it into STEPS, or remove it");
+        else if (const std::string meant = findMeantFunction(name, symbols); !meant.empty())
+            warnings += warn(file, place.start, "nothing calls " + name + "; did you mean " + meant + "?");
     }
     return warnings;
 }

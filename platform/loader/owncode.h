@@ -20,10 +20,8 @@ public:
     std::string findUnused(const std::string &file, const std::string &symbols) const;
 
 private:
-    std::string findUnusedClasses(const std::string &file, const std::string &symbols) const;
-    std::string findMisspeltFunctions(const std::string &file, const std::string &symbols) const;
-    size_t findEndOfClass(size_t begin) const;
     unsigned countNames(const std::string &name, size_t begin, size_t end) const;
+    size_t findEndOfClass(size_t begin) const;
     std::string warn(const std::string &file, size_t at, const std::string &message) const;
 
     struct Line

@@ -46,7 +46,7 @@ struct IHVundArg : IInterface, BeginsAsZeros // counted
     virtual IOutputMetaData *queryOutputMeta() { return nullptr; }
     virtual void checkWhenLoaded() {} // throws if the formats are wrong; called once, when the query is loaded
     virtual void onCreate(ICodeContext *ctx, IHVundArg *colocalParent, MemoryBuffer *extra) {}
-    virtual void onStart(const byte *parentExtract, MemoryBuffer *extra) {}
+    virtual void onStart(const byte *extract, MemoryBuffer *extra) {}
     virtual void serializeCreateContext(MemoryBuffer &out) {}
     virtual void serializeStartContext(MemoryBuffer &out) {}
 
@@ -110,10 +110,7 @@ public:
     explicit CVundArgOf(GivenFormat outputMeta = nullptr) : meta(outputMeta) {}
     explicit CVundArgOf(Owned<IOutputMetaData> own) : meta(own.get()), ownMeta(std::move(own)) {}
     using I::queryOutputMeta;
-#pragma GCC diagnostic push // helpers for calls of libraries only have the function for one of several formats
-#pragma GCC diagnostic ignored "-Woverloaded-virtual"
     IOutputMetaData *queryOutputMeta() override { return meta; }
-#pragma GCC diagnostic pop
 
 protected:
     void takeContext(ICodeContext *context, IHVundArg *parent) override
@@ -180,6 +177,7 @@ class CVundProcess : public CInterfaceOf<IOxtProcess>
 public:
     CVundProcess(std::initializer_list<const char *> graphs);
     void perform(IGlobalCodeContext *, unsigned wfid) override;
+    const std::vector<const char *> &queryGraphs() const { return graphs; }
 
 private:
     std::vector<const char *> graphs;

@@ -23,15 +23,7 @@ public:
     {
     }
 
-    /// Whether activities of this kind ask helpers with the interface I.
-    template <class I> static bool isUsed(VundActivityKind kind)
-    {
-#define USES_INTERFACE(name, inputs, rows, groups, ...) isBaseOfAny<I, __VA_ARGS__>,
-        static constexpr bool uses[]{ACTIVITY_KINDS(USES_INTERFACE) false};
-#undef USES_INTERFACE
-        return uses[kind];
-    }
-    template <class I> I *as() const { return isUsed<I>(kind) ? dynamic_cast<I *>(&helper) : nullptr; }
+    template <class I> I *as() const { return dynamic_cast<I *>(&helper); }
 
     /// `in` has the formats of the inputs.
     void callAll(Formats in)
@@ -204,7 +196,6 @@ private:
         return static_cast<Caller *>(this)->ask(true, made, rows, calls...);
     }
     template <class... Kinds> bool isKind(Kinds... kinds) const { return ((kind == kinds) || ...); }
-    template <class I, class... Others> static constexpr bool isBaseOfAny = (std::is_base_of_v<I, Others> || ...);
     template <class... Reads> bool findsNothing() const
     {
         const auto canMatch = [](auto *read) { return !read || read->canMatchAny(); };

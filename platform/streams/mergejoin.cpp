@@ -12,7 +12,7 @@ static constexpr int errorNotSorted = 3221;
 // ---- One input -------------------------------------------------------------------------------------------------
 
 /// One input with its next row, and the group of the current match as far as it was read.
-class CMergeJoinProcessor::Input
+class CMergeJoinProcessor::Input : private IMultipleStepSeekInfo
 {
 public:
     Input(ISteppedInput *stream, unsigned index, IHVundNWayMergeJoinArg &helper)
@@ -25,7 +25,7 @@ public:
     const void *peek()
     {
         if (!next && !ended)
-            take(stream->nextInputRow());
+            take(arrived.length() ? arrived.takeFirst() : stream->nextInputRow());
         return next.get();
     }
     /// Returns the next row, which the caller then owns.
@@ -36,15 +36,18 @@ public:
     }
     /// Returns null if the rows have to be taken one by one.
     IEngineRowStream *queryRows() const { return next || ended || assertsOrder ? nullptr : stream->queryRows(); }
-    /// Moves to the first row whose first `keyFields` fields are not before those of `key`.
-    void seek(const void *key, unsigned keyFields)
+    /// Moves to the first row whose first `keyFields` fields are not before those of `key`. If `guide` is given, it is
+    /// at that key, and rows between its keys may be left out.
+    void seek(const void *key, unsigned keyFields, Input *guide = nullptr)
     {
         while (peek() && compare.docompare(next.get(), key, keyFields) < 0) {
-            if (IInputSteppingMeta *meta = stream->queryInputSteppingMeta(); meta && meta->countFields() >= keyFields) {
+            IInputSteppingMeta *meta = arrived.length() ? nullptr : stream->queryInputSteppingMeta();
+            if (meta && meta->countFields() >= keyFields) {
                 bool wasCompleteMatch = true;
-                take(stream->nextInputRowGE(key, keyFields, wasCompleteMatch, SmartStepExtra()));
+                const SmartStepExtra extra(SSEFreadAhead, guide);
+                take(stream->nextInputRowGE(key, keyFields, wasCompleteMatch, extra));
             } else {
-                take(stream->nextInputRow());
+                next.clear();
             }
         }
     }
@@ -110,7 +113,7 @@ public:
     }
     void resetEOF()
     {
-        ended = false;
+        ended = hasAll = false;
         last.clear();
         stream->resetEOF();
     }
@@ -120,6 +123,18 @@ public:
     size_t at = 0; // the index of the chosen row
 
 private:
+    void ensureFilled(const void *, unsigned, unsigned maximum) override
+    {
+        while (arrived.length() < maximum && !hasAll && stream->isNextHere())
+            if (const void *row = stream->nextInputRow())
+                arrived.append(row);
+            else
+                hasAll = true;
+    }
+    bool isComplete() const override { return hasAll; }
+    unsigned ordinality() const override { return unsigned(arrived.length()); }
+    const void *querySeek(unsigned i) const override { return arrived.item(i); }
+
     void take(const void *row)
     {
         next.take(row);
@@ -138,7 +153,9 @@ private:
     const bool assertsOrder;
     IKeySteps *steps = nullptr; // borrowed from the stream; null: a seek has to make rows
     size32_t keyOffset = 0, keyLength = 0;
-    OwnedRow next, last; // `last` is set only if the order is checked
+    OwnedRow next, last;        // `last` is set only if the order is checked
+    quirnmem::RowArray arrived; // the rows after `next`, as far as they were read to guide another input
+    bool hasAll = false;        // whether no other rows follow
     bool ended = false;
 };
 
@@ -193,14 +210,14 @@ IInputSteppingMeta *CMergeJoinProcessor::queryInputSteppingMeta()
     return stepping.countFields() ? &stepping : nullptr;
 }
 
-bool CMergeJoinProcessor::moveTo(Input &input, const void *wanted)
+bool CMergeJoinProcessor::moveTo(Input &input, const void *wanted, Input &guide)
 {
     if (input.stepsByKeys()) {
         const byte *key = input.keyOf(wanted), *found = input.seekKey(key);
         if (!found || !input.isSameKey(found, key))
             return false;
     }
-    input.seek(wanted, numFields);
+    input.seek(wanted, numFields, &guide);
     return input.matches(wanted);
 }
 
@@ -224,10 +241,12 @@ bool CMergeJoinProcessor::alignAll()
     IRangeCompare &compare = *helper.queryStepping()->queryRangeCompare();
     size_t agreeing = 0; // how many successive inputs are at the key of the last input that moved beyond it
     OwnedRow highest;
+    Input *before = nullptr;
     for (size_t i = 0; agreeing < inputs.size(); i = (i + 1) % inputs.size()) {
         Input &input = *inputs[i];
         if (highest)
-            input.seek(highest.get(), numFields);
+            input.seek(highest.get(), numFields, before);
+        before = &input;
         const void *row = input.peek();
         if (!row)
             return false;
@@ -357,7 +376,7 @@ bool CAndLeftMergeJoinProcessor::findMatch(std::vector<Input *> &members)
             return false;
         members.assign(1, &left);
         for (size_t i = 1; i < inputs.size(); ++i)
-            if (moveTo(*inputs[i], row))
+            if (moveTo(*inputs[i], row, left))
                 members.push_back(inputs[i].get());
         if (!leftOnly || members.size() == 1)
             return true;

@@ -9,6 +9,8 @@
 //
 // Inputs that are read from indexes advance by the bytes of their keys, and rows are made only where these agree. This
 // only saves rows: whether they match is decided as for any other input.
+//
+// If agents read the inputs, a seek tells them which keys the input before has next, and they leave out most others.
 
 #include "platform/rowmem/row.h"
 #include "platform/streams/streams.h"
@@ -31,6 +33,7 @@ public:
     /// The stream that nextInputRow reads; null: rows can only be read by nextInputRow.
     virtual IEngineRowStream *queryRows() { return nullptr; }
     virtual IKeySteps *queryKeySteps() { return nullptr; } // null: a seek has to make rows
+    virtual bool isNextHere() const { return false; }      // as for IEngineRowStream
 };
 
 class CMergeJoinProcessor
@@ -64,8 +67,8 @@ protected:
     bool alignAll();
     /// Skips what cannot match, as far as the keys show it. Returns false if an input has ended.
     bool alignKeys();
-    /// Moves the input to the key of the row `key`. Returns true if the input has a group there.
-    bool moveTo(Input &input, const void *key);
+    /// Moves the input to the key of the row `key`, which `guide` is at. Returns true if the input has a group there.
+    bool moveTo(Input &input, const void *key, Input &guide);
 
     IHVundNWayMergeJoinArg &helper;
     std::vector<std::unique_ptr<Input>> inputs;

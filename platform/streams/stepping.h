@@ -18,12 +18,13 @@ enum : unsigned
     SSEFonlyReturnFirstSeekMatch = 4
 };
 
-/// The seek values that the reader is going to request next. Not counted.
+/// The only values that the reader needs next. Not counted.
 class IMultipleStepSeekInfo
 {
 public:
     /// Gets at most `maximum` values.
     virtual void ensureFilled(const void *seek, unsigned numFields, unsigned maximum) = 0;
+    virtual bool isComplete() const = 0; // the reader needs nothing behind these values
     virtual unsigned ordinality() const = 0;
     virtual const void *querySeek(unsigned i) const = 0; // borrowed; the values ascend
 

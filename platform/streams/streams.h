@@ -72,6 +72,8 @@ public:
     virtual void limitRows(uint64_t) {}
     /// Can be called after start. Returns null if a seek has to make rows.
     virtual IKeySteps *queryKeySteps() { return nullptr; }
+    /// Whether agents have sent the next row, or the end, so that nextRow asks for nothing.
+    virtual bool isNextHere() const { return false; }
 
 protected:
     friend class RowBatch; // only RowBatch calls nextBatch, and keeps a failure until the rows before it are taken

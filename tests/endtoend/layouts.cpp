@@ -356,7 +356,7 @@ TEST_P(Layouts, GiveTheAnswersOfOneNode)
 
 const Layout layouts[] = {
     {"OverSockets", 1, "localAgent: false"},
-    {"ThreeNodes", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3},
+    {"ThreeNodesWithShortReplies", 3, "agentConfig: cyclic\nnumDataCopies: 2\nindexReadChunkSize: 2000", 3},
     {"SmallIndexesOnEachNode", 3, "agentConfig: cyclic\nnumDataCopies: 2", 3, "", false, true},
     {"OneFaultyDisk", 3,
      "agentConfig: cyclic\nnumDataCopies: 2\nnodeCacheMem: 0\nleafCacheMem: 0\nuseMemoryMappedIndexes: false", 3, "",

@@ -177,11 +177,14 @@ struct One : CVundArgOf<IHVundInlineTableArg>
     size32_t buildRow(ARowBuilder &out, uint64_t) override { return word.write(out).put("here").finish(); }
 };
 QUIRN_QUERY { STEPS(One, QueryResult("Words")); };)");
-    const Outcome outcome = serve({directory + "/libending.so"});
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_NE(outcome.says.find("libending.so: the process that loads it ends or hangs"), outcome.says.npos)
-        << outcome.says;
-    EXPECT_NE(ask(port).find("\"edition\": 1}"), std::string::npos) << outcome.says;
+    Outcome byHand;
+    byHand.status = run("quirnpublish", {"--config=node.yaml", directory + "/libending.so"}, &byHand.says);
+    for (const Outcome &outcome : {serve({directory + "/libending.so"}), byHand}) {
+        EXPECT_EQ(outcome.status, 1);
+        EXPECT_NE(outcome.says.find("libending.so: the process that loads it ends or hangs"), outcome.says.npos)
+            << outcome.says;
+        EXPECT_NE(ask(port).find("\"edition\": 1}"), std::string::npos) << outcome.says;
+    }
 }
 
 TEST_F(ServingTest, NamesWhatCannotRun)

@@ -152,7 +152,7 @@ TEST_F(ResolvedFiles, AreReadHereIfTheyAreSmallAndTheDiskHasAllOfThisVersion)
     };
     for (const Case &one :
          {Case{"same", "2020-02-20T20:20:20", 0, true}, Case{"other", "2020-02-20T20:20:22", 0, false},
-          Case{"unknown", nullptr, 0, false}, Case{"large", "2020-02-20T20:20:20", 9 << 20, false}}) {
+          Case{"unknown", nullptr, 0, false}, Case{"large", "2020-02-20T20:20:20", getSmallIndexSize() + 1, false}}) {
         Owned<IFileDescriptor> index = createIndex(one.name, 4);
         for (unsigned i = 0; i < 4; ++i) {
             IPropertyTree &part = index->queryPartAt(i)->queryProperties();

@@ -295,9 +295,12 @@ private:
     void ensureFilled(const void *seek, unsigned, unsigned maximum) override
     {
         ahead.clear();
-        for (unsigned id = idOf(seek) + stride; id < numPeople && ahead.size() < maximum; id += stride)
+        unsigned id = idOf(seek) + stride;
+        for (; id < numPeople && ahead.size() < maximum; id += stride)
             ahead.push_back({id, 0});
+        isAll = id >= numPeople;
     }
+    bool isComplete() const override { return isAll; }
     unsigned ordinality() const override { return unsigned(ahead.size()); }
     const void *querySeek(unsigned i) const override { return &ahead[i]; }
 
@@ -307,6 +310,7 @@ private:
     bool isMatch = true, atEnd = false;
     quirnmem::OwnedRow held;
     std::vector<Seek> ahead;
+    bool isAll = false;
 };
 
 struct Page : CVundArgOf<IHVundFirstNArg>

@@ -270,22 +270,31 @@ TEST(OwnCode, IsWhatTheCompilerReadsOfItsAuthor)
     TestDirectory directory;
     for (const char *folder : {"platform", "platform/loader", "queries", "queries/one"})
         std::filesystem::create_directory(directory / folder);
-    writeFile(directory / "platform/loader/querylib.h", "int engine;\n#define ENGINE 1\n");
+    writeFile(directory / "platform/loader/querylib.h", "#pragma once\nint engine;\n#define ENGINE 1\n");
+    fs::create_directory_symlink(projectRoot() / "platform/loader/tools", directory / "platform/loader/tools");
     writeFile(directory / "queries/names.h", "#define NAMES \"a  //b\" // 2 blanks\n");
     writeFile(directory / "queries/one/one.h",
               "  #include \"../names.h\"\n/* no code */\n#if ENGINE\nint one;\n#endif\n");
     const std::string source = directory / "queries/one/one.cpp",
                       head = "#include <querylib.h>\n#include <cstddef>\n#include \"one.h\"\n";
-    const auto read = [&](const std::string &code, const std::string &options) {
+    const auto compile = [&](const std::string &code, const std::string &options) {
         writeFile(source, head + code);
-        const std::string command =
-            "c++ -E " + options + " -I" + directory / "platform/loader" + " " + source + " -o " + source + ".code";
-        EXPECT_EQ(system(command.c_str()), 0);
-        return OwnCode(readFile(source + ".code"), directory.path).getText();
+        const std::string loader = directory / "platform/loader";
+        return system((loader + "/tools/compile-query c++ -Wall " + options + " -I" + directory.path + " -I" + loader +
+                       " -o " + source + ".o -c " + source)
+                          .c_str()) == 0;
+    };
+    const auto read = [&](const std::string &code, const std::string &options) {
+        EXPECT_TRUE(compile(code, options));
+        return OwnCode(readFile(source + ".o.code"), directory.path).getText();
     };
     const std::string code = "#if 0\nint two;\n#endif\nint c = TOWN;\nchar d[] = NAMES R\"(e\n\n\nf)\";\n";
     const std::string text = read(code, "-DTOWN=7");
     EXPECT_EQ(text, "int one;\nint c = 7;\nchar d[] = \"a  //b\" R\"(e\n\n\nf)\";\n");
     EXPECT_EQ(read("// A note\n\n" + code + "/* and\n\nanother */\n", "-DTOWN=7"), text);
     EXPECT_NE(read(code, "-DTOWN=8"), text);
+
+    EXPECT_TRUE(
+        compile("enum class E { a, b };\nint f(E e) { switch (e) { case E::a: return 1; case E::b: return 2; } }", ""));
+    EXPECT_FALSE(compile("int f(int n) { n + 1; }", "")) << "calls of it would end the node";
 }

@@ -196,6 +196,7 @@ TEST(Steps, LeaveNothingUnused)
         {"template <int n> class New final\n    : public Base { void run() override; };",
          "q.cpp:7: warning: no step uses New. Write it into STEPS, or remove it\n"},
         {"struct Cents : RtlDecimal {};\nCents most;", ""}, // has no table
+        {"struct Cents : RtlDecimal { Cents(int); };\nauto most = Cents(5);", ""},
         {old + "struct Adults : Old { Adults() { run(); } };", ""},
         {"#define MAKE(Name) struct Name : Base {};", ""},
         {"# 1 \"old.h\"\n" + old, ""}, // other queries can use it

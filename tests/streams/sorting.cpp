@@ -12,9 +12,11 @@
 #include "tests/streams/support.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 
 using quirnmem::OwnedRow;
 using quirnmem::RowArray;
@@ -29,6 +31,7 @@ class SortingTest : public HelperTest
 {
 public:
     using HelperTest::make;
+    using HelperTest::numberRow;
 
 protected:
     class Source : public CInterfaceOf<IEngineRowStream>, public ISteppedInput
@@ -477,6 +480,103 @@ TEST_F(SortingTest, MergeJoinsOfEachKind)
     CAndMergeJoinProcessor strict(helper);
     EXPECT_EQ(errorOf([&] { join(strict, false); }), "3221: Input 1 of merge join is not sorted");
     strict.afterProcessing();
+}
+
+TEST_F(SortingTest, MergeJoinsTellAgentsWhichKeysTheyNeed)
+{
+    /// Rows come in replies of a few rows, without those that the join does not need.
+    class Sent : public Source
+    {
+    public:
+        using Source::Source;
+        const void *nextRow() override
+        {
+            if (reply.empty())
+                ask({}, false);
+            return take();
+        }
+        const void *nextInputRowGE(const void *seek, unsigned, bool &, const SmartStepExtra &extra) override
+        {
+            while (!reply.empty() && reply.front() / 1000 < numberOf(seek) / 1000)
+                reply.pop_front();
+            if (!reply.empty())
+                return take();
+            std::set<int> wanted{numberOf(seek) / 1000};
+            IMultipleStepSeekInfo *const others = extra.queryExtraSeeks();
+            if (others)
+                others->ensureFilled(seek, 1, 7);
+            for (unsigned i = 0; others && i < others->ordinality(); ++i)
+                wanted.insert(numberOf(others->querySeek(i)) / 1000);
+            ask(wanted, others && others->isComplete());
+            return take();
+        }
+        bool isNextHere() const override { return reply.size() > 1 || at == values.size(); }
+
+        size_t numSent = 0;
+
+    private:
+        void ask(const std::set<int> &wanted, bool isEndBehindLast)
+        {
+            for (; at < values.size() && reply.size() < 5; ++at) {
+                const int key = values[at] / 1000;
+                const bool isBehind = wanted.empty() || key > *wanted.rbegin();
+                if (isBehind ? !isEndBehindLast : wanted.count(key) != 0)
+                    reply.push_back(values[at]);
+            }
+            numSent += reply.size();
+        }
+        const void *take()
+        {
+            if (reply.empty())
+                return nullptr;
+            const int value = reply.front();
+            reply.pop_front();
+            return test.numberRow(value);
+        }
+        std::deque<int> reply;
+    };
+
+    std::mt19937 random(1);
+    size_t numSent = 0, numRows = 0;
+    for (unsigned round = 0; round < 300; ++round) {
+        std::vector<Numbers> inputs(2 + random() % 2);
+        for (Numbers &values : inputs)
+            for (int key = 1, most = 1 << random() % 6; key < 100; key += 1 + int(random() % most))
+                for (unsigned i = random() % 8 ? 1 : 3; i; --i)
+                    values.push_back(key * 1000 + int(values.size() % 8));
+        JoinHelper helper;
+        helper.range = &keys;
+        CSteppingMeta meta;
+        meta.init(&helper, false);
+        auto join = [&]<class Stream>(CMergeJoinProcessor &&processor, Stream *) {
+            std::vector<Owned<Stream>> sources;
+            for (const Numbers &values : inputs) {
+                sources.emplace_back(new Stream(*this, values));
+                sources.back()->meta = &meta;
+                processor.addInput(sources.back().get());
+            }
+            processor.beforeProcessing(nullptr, &allocatorOf(numbers.get()));
+            const Numbers found = collect([&] { return processor.nextRow(); });
+            if constexpr (std::is_same_v<Stream, Sent>)
+                for (size_t i = 0; i < inputs.size(); ++i) {
+                    numSent += sources[i]->numSent;
+                    numRows += inputs[i].size();
+                }
+            processor.afterProcessing();
+            return found;
+        };
+        constexpr Sent *sent = nullptr;
+        constexpr Source *whole = nullptr;
+        for (unsigned kind : {MJFinner, MJFleftonly, MJFleftouter}) {
+            helper.flags = kind == MJFleftonly ? kind : kind | MJFtransform;
+            if (kind == MJFinner)
+                EXPECT_EQ(join(CAndMergeJoinProcessor(helper), sent), join(CAndMergeJoinProcessor(helper), whole));
+            else
+                EXPECT_EQ(join(CAndLeftMergeJoinProcessor(helper), sent),
+                          join(CAndLeftMergeJoinProcessor(helper), whole));
+        }
+    }
+    EXPECT_LT(numSent, numRows * 3 / 4);
 }
 
 TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)

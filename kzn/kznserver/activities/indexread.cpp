@@ -34,6 +34,7 @@ public:
         return row;
     }
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
+    bool isNextHere() const override { return remote.isNextHere(); }
     void serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek, unsigned numFields,
                            const void *seek, const SmartStepExtra &stepExtra) const override;
     void reset() override
@@ -109,23 +110,19 @@ void CQuirnServerIndexReadActivity::serializeSkipInfo(MemoryBuffer &out, unsigne
 {
     out.append(uint16_t(numFields)).append(uint16_t(seekLen)).append(uint16_t(stepExtra.queryFlags()));
     IMultipleStepSeekInfo *seeks = stepExtra.queryExtraSeeks();
-    unsigned available = 0;
-    bool isEndBehindLast = false;
     if (seeks) {
         constexpr unsigned maxBytes = 40000;
         unsigned maximum = maxBytes / seekLen;
         if (maxSeekLookahead)
             maximum = std::min(maximum, maxSeekLookahead);
         seeks->ensureFilled(seek, numFields, maximum);
-        available = seeks->ordinality();
-        isEndBehindLast = available != maximum;
     }
-    out.append(isEndBehindLast);
+    out.append(seeks && seeks->isComplete());
     const unsigned countPlace = out.length();
     out.append(0u).append(seekLen, rawSeek);
     unsigned count = 1;
     std::vector<byte> room;
-    for (unsigned i = 0; i < available; ++i) {
+    for (unsigned i = 0; seeks && i < seeks->ordinality(); ++i) {
         const byte *value = stepping.mapSeek(seeks->querySeek(i), numFields, room);
         if (memcmp(value, out.toByteArray() + out.length() - seekLen, seekLen) <= 0)
             continue;

@@ -233,6 +233,7 @@ public:
     void resetEOF() override { inputStream->resetEOF(); }
     IEngineRowStream *queryRows() override { return input->queryOutputMeta()->isGrouped() ? nullptr : inputStream; }
     IKeySteps *queryKeySteps() override { return inputStream->queryKeySteps(); }
+    bool isNextHere() const override { return inputStream->isNextHere(); }
 
 private:
     IFinalQuirnInput *const input; // borrowed, like the stream

@@ -2,8 +2,8 @@
 #include "kzn/kznserver/batches.h"
 #include "platform/runtime/rowbuilder.h"
 
-// An index read without agents: all keys that it needs are open in this process. If a package map combines several
-// files, they are read one after another. A read that can seek merges them.
+// An index read without agents: all keys that it needs are open in this process. If the index has several parts, or a
+// package map combines several files, they are read one after another. A read that can seek merges them.
 //
 // Most queries ask for a single row, so there is little code between the graph and the key. The factory prepares
 // whatever does not depend on the run, and each run keeps for the next one what it has created.
