@@ -38,7 +38,7 @@ void CQuirnContextBase::executeGraph(const char *name, bool realVund, unsigned p
         span.take(ofRequest->createChild(name));
     const bool isMeasured = workUnit || statsWu;
     const ProcessInfo startProcessInfo(isMeasured ? allReadings : 0);
-    const uint64_t graphStartCycles = cycleCount();
+    const uint64_t graphStartCycles = isMeasured ? cycleCount() : 0;
     const uint64_t startTimeStamp = isMeasured ? getTimeStampNowValue() : 0;
 
     bool started = false;

@@ -387,8 +387,8 @@ void CQuirnServerContext::doPostProcess()
 {
     if (globalStats.hasNested())
         logctx.mergeStats(0, globalStats);
-    const uint64_t elapsedNs = cyclesToNs(queryElapsedCycles());
     const uint64_t minNs = uint64_t(options.minTimeLimit) * 1000000;
+    const uint64_t elapsedNs = minNs || options.collectRunStatistics ? cyclesToNs(queryElapsedCycles()) : 0;
     if (elapsedNs < minNs) {
         holdBack(minNs);
         logctx.noteStatistic(StTimeDelayed, cyclesToNs(queryElapsedCycles()) - elapsedNs);

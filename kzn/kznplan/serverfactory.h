@@ -10,7 +10,6 @@ class IProbeManager;
 class IQuirnAgentContext;
 class IQuirnServerActivity;
 class StatisticsMapping;
-struct ActivityFigures;
 struct IHVundArg;
 struct IOutputMetaData;
 
@@ -47,8 +46,6 @@ public:
     /// Fails if a helper that a run has started has other flags than those on which the factory relies.
     virtual void checkFixedFlags(IHVundArg &started) const = 0;
     virtual IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const = 0;
-    /// Adds what an instance has measured and counted when it ends.
-    virtual void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const = 0;
     /// Adds the starts and rows of an instance's output `idx` when the instance ends.
     virtual void noteRuns(unsigned idx, unsigned starts, unsigned rows) const = 0;
     /// Appends a graph for each child query. The graphs are created and registered with the context.

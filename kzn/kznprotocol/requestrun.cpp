@@ -293,8 +293,7 @@ void RequestRun::runQuery()
     buildTree(readFlags);
     identify();
     const uint64_t readingNs = cyclesToNs(cycleCount() - begun);
-    // Options of the request, or of a member of an array, may ask for its statistics.
-    const bool mayAsk = !isHttp() || hasOptions || request.isRequestArray;
+    const bool mayAsk = !isHttp() || hasOptions; // options may ask for the statistics
     if (!mayAsk && !msgctx.logFullQueries() && !logctx.queryActiveSpan()->isRecording()) {
         protocolFlags |= ProtocolFlag_UnseenStats;
         msgctx.noteReading(readingNs);

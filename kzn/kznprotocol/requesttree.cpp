@@ -41,14 +41,13 @@ static void checkOneObject(const IPropertyTree &member, const IPropertyTree &sen
                     name);
 }
 
-/// Options beside the query's object are for the query, too.
-static void takeOptions(const IPropertyTree &sent, IPropertyTree &query)
+/// Gives the query the options of the element around it, unless it has its own.
+static void takeOptions(const IPropertyTree &around, IPropertyTree &query)
 {
-    anyName(sent, [&](const char *name) {
-        if (*name == '@' && !query.queryAttribute(name))
-            query.setAttribute(name, sent.queryAttribute(name));
-        return false;
-    });
+    Owned<IPTreeAttributeIterator> option(around.getAttributes());
+    for (bool valid = option->first(); valid; valid = option->next())
+        if (!query.queryAttribute(option->queryName()))
+            query.setAttribute(option->queryName(), option->queryValue());
 }
 
 /// Returns the command with its arguments. They are in the object that has its name, or they are all of the text.
@@ -189,9 +188,11 @@ static bool wantsBlind(const IPropertyTree &request)
 }
 
 RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
-    : hasOptions(anyName(request, [](const char *name) { return *name == '@' || *name == '_'; }))
 {
     auto readWishes = [this](const IPropertyTree &from) {
+        if (!anyName(from, [](const char *name) { return *name == '@' || *name == '_'; }))
+            return;
+        hasOptions = true;
         isBlind |= wantsBlind(from);
         isDebug |= from.readBool("@debug");
         wantsStats |= from.readBool("@statsToWorkunit") || from.readBool("_statsToWorkunit");
@@ -199,9 +200,9 @@ RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
     if (isArray)
         for (const IPropertyTree &member : eachMatch(request, "*"))
             readWishes(member);
+    readWishes(request);
     if (!hasOptions)
         return;
-    readWishes(request);
     uid = request.queryAttribute("@uid");
     if (!uid)
         if (const IPropertyTree *id = request.queryChildNamed("_TransactionId"))
@@ -212,19 +213,6 @@ RequestIdentity::RequestIdentity(const IPropertyTree &request, bool isArray)
     for (const char *name : {"traceparent", "Global-Id", "Caller-Id"})
         if (const char *value = trace->queryText(name))
             traceHeaders.set(name, value);
-}
-
-static void shareContents(const IPropertyTree &from, IPropertyTree &to)
-{
-    for (IPropertyTree &child : eachMatch(from, "*"))
-        to.addChild(nullptr, linked(&child));
-}
-
-static void addAttributes(const IPropertyTree &from, IPropertyTree &to)
-{
-    Owned<IPTreeAttributeIterator> attribute(from.getAttributes());
-    for (bool valid = attribute->first(); valid; valid = attribute->next())
-        to.setAttribute(attribute->queryName(), attribute->queryValue());
 }
 
 /// Refuses options that a member cannot have for itself, because the members share their log and their threads.
@@ -269,11 +257,8 @@ void splitRequest(const IPropertyTree &request, const char *queryName, IArrayOf<
 Owned<IPropertyTree> createMember(const IPropertyTree &request, const char *queryName,
                                   const IArrayOf<IPropertyTree> &members, unsigned index)
 {
-    const IPropertyTree &sent = *members.item(index);
-    Owned<IPropertyTree> member(createPTree(queryName, ipt_caseInsensitive | ipt_fast));
-    shareContents(sent, *member);
-    addAttributes(request, *member);
-    addAttributes(sent, *member);
+    Owned<IPropertyTree> member(copyElement(*members.item(index), queryName));
+    takeOptions(request, *member);
     // Each member has its own debug session, "ada.0", "ada.1" and so on, because the members run in parallel.
     const char *idOfAll = request.queryAttribute("@uid");
     if (idOfAll && members.length() > 1 && member->readBool("@debug") &&

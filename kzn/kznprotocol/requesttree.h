@@ -19,10 +19,10 @@ struct RequestIdentity
 {
     RequestIdentity(const IPropertyTree &request, bool isArray);
 
-    bool hasOptions;           // false: it has only the query's parameters
     const char *uid = nullptr; // borrowed from the tree; null if the request gives no id
     // An array has these options, too, if any of its members has them.
-    bool isBlind = false; // its values must not be logged
+    bool hasOptions = false; // false: it has only the query's parameters
+    bool isBlind = false;    // its values must not be logged
     bool isDebug = false;
     bool wantsStats = false; // in a workunit
     NameValueSet traceHeaders{true};

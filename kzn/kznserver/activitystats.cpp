@@ -46,7 +46,10 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
     if (!factory)
         return;
     stats.leaveToOneThread(); // the graph has ended
-    gatherStats(stats);
+    // Otherwise, only the totals of all runs are seen.
+    const bool isSeen = statsBuilder || collectRunStatistics;
+    if (isSeen)
+        gatherStats(stats);
     const ActivityFigures run = getFigures();
     if (statsBuilder)
         recordRun(*statsBuilder, run);
@@ -54,7 +57,11 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
         updateEdgeStats(nullptr);
     if (!isNothing(run) || !stats.isEmpty()) {
         if (collectFactoryStatistics)
-            factory->addRun(run, stats);
+            factory->addRun(run, [&](CRuntimeStatisticCollection &total) {
+                if (!isSeen)
+                    gatherStats(total);
+                total.merge(stats);
+            });
         if (collectRunStatistics)
             ctx->queryCodeContext()->queryContextLogger().addRun(activityId, run, stats);
     }
@@ -65,7 +72,7 @@ void CQuirnServerActivity::gatherStatistics(IStatisticGatherer *statsBuilder) co
 void CQuirnServerActivity::recordRun(IStatisticGatherer &gatherer, const ActivityFigures &run) const
 {
     SharedStatistics all(stats.queryMapping());
-    all.addRun(run, stats);
+    all.addRun(run, [this](CRuntimeStatisticCollection &total) { total.merge(stats); });
     gatherer.beginSubGraphScope(factory->querySubgraphId());
     updateEdgeStats(&gatherer);
     gatherer.beginActivityScope(activityId);

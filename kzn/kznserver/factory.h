@@ -40,10 +40,8 @@ public:
                 throwChangedFlags(each, each.ask(started));
     }
     IQuirnServerActivity *createFunction(IHVundArg &takenHelper, IProbeManager *probeManager) const override;
-    void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others) const override
-    {
-        mystats->addRun(run, others);
-    }
+    /// Adds what an instance has measured and counted when it ends: see SharedStatistics.
+    template <class F> void addRun(const ActivityFigures &run, F change) const { mystats->addRun(run, change); }
     void noteRuns(unsigned, unsigned, unsigned) const override {} // addRun has counted the runs of the only output
     void onCreateChildQueries(IQuirnAgentContext *ctx, IHVundArg *colocalArg, IArrayOf<IActivityGraph> &childGraphs,
                               IQuirnServerActivity *parentActivity, IProbeManager *probeManager,

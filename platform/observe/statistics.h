@@ -390,13 +390,13 @@ public:
     {
         change([&](CRuntimeStatisticCollection &stats) { stats.merge(from); });
     }
-    /// Adds an activity's run: its figures and its other statistics.
-    void addRun(const ActivityFigures &run, const CRuntimeStatisticCollection &others)
+    /// Adds the figures of an activity's run. Its other statistics are added by `change`, as below.
+    template <class F> void addRun(const ActivityFigures &run, F change)
     {
         Part &mine = part();
         LockScope block(mine.lock);
         mine.runs.add(run);
-        mine.stats.merge(others);
+        change(mine.stats);
     }
     /// Calls change(stats), which may add and merge values. It should be brief, because it holds a lock.
     template <class F> void change(F change)

@@ -14,6 +14,9 @@
 namespace {
 
 /// One call of For. It is on the stack of its caller until every worker has finished.
+///
+/// Each thread wakes the next one before it takes an index. So the calls soon run on all threads, but a short loop ends
+/// before it has woken many.
 class Loop
 {
 public:
@@ -22,9 +25,31 @@ public:
     {
     }
 
+    /// Gets threads to help the caller. If `needsAll` is false, fewer are sufficient.
+    void takeWorkers(unsigned wanted, bool needsAll)
+    {
+        contexts.resize(wanted);
+        for (CarriedContext &context : contexts)
+            context = CarriedContext::capture();
+        workers = KeptThread::takeIdle(wanted);
+        try {
+            workers.reserve(wanted);
+            while (workers.size() < wanted)
+                workers.push_back(KeptThread::make());
+        } catch (...) {
+            if (needsAll) {
+                putBackFrom(0);
+                throw;
+            }
+            dropCaught();
+        }
+    }
+
     /// Takes indexes until there are none left.
     void work()
     {
+        if (next.load(std::memory_order_relaxed) < num)
+            wakeNext();
         while (!(stopAfterFailure && failed.load(std::memory_order_relaxed))) {
             uint64_t taken = next.fetch_add(1, std::memory_order_relaxed);
             if (taken >= num)
@@ -39,16 +64,51 @@ public:
         }
     }
 
-    KeptFailure first;
-    Semaphore workersDone;
+    /// Ends the loop after the caller's own work. Throws the first failure.
+    void finish()
+    {
+        const size_t began = std::min(woken.exchange(workers.size()), workers.size());
+        putBackFrom(began);
+        for (size_t i = 0; i < began; i++)
+            workersDone.wait();
+        first.throwIfAny();
+    }
 
 private:
+    void putBackFrom(size_t i)
+    {
+        for (; i < workers.size(); i++)
+            workers[i]->putBack();
+    }
+    void wakeNext()
+    {
+        const size_t i = woken.fetch_add(1);
+        if (i >= workers.size())
+            return;
+        workers[i]->run( // these functions are so small that std::function needs no memory for them
+            "parallel",
+            [this, context = &contexts[i]] {
+                CarriedContext carried = std::move(*context);
+                carried.run([this] {
+                    work();
+                    callThreadTerminationHooks(true);
+                });
+            },
+            [this] { workersDone.signal(); });
+    }
+
     CAsyncFor &body;
     const uint64_t num;
     const bool stopAfterFailure;
     std::atomic<uint64_t> next{0};
     std::atomic<bool> failed{false};
     Mutex lock; // guards `first`
+    KeptFailure first;
+
+    std::vector<KeptThread *> workers;
+    std::vector<CarriedContext> contexts; // one for each worker
+    std::atomic<size_t> woken{0};         // how many workers were woken; it may be higher than their number
+    Semaphore workersDone;
 };
 
 } // namespace
@@ -62,39 +122,8 @@ void CAsyncFor::For(unsigned num, unsigned maxAtOnce, bool stopAfterFailure)
         return;
     }
     Loop loop(*this, num, stopAfterFailure);
-    unsigned helpers = std::min(num, std::max(maxAtOnce, 1u)) - 1;
-    std::vector<KeptThread *> workers;
-    std::vector<CarriedContext> contexts(helpers);
-    if (helpers) {
-        for (CarriedContext &context : contexts)
-            context = CarriedContext::capture();
-        workers = KeptThread::takeIdle(helpers);
-    }
-    try {
-        workers.reserve(helpers);
-        while (workers.size() < helpers)
-            workers.push_back(KeptThread::make());
-    } catch (...) {
-        if (maxAtOnce >= num) { // the calls may rely on all running at the same time
-            for (KeptThread *worker : workers)
-                worker->putBack();
-            throw;
-        }
-        dropCaught(); // fewer threads are sufficient
-    }
-    for (size_t i = 0; i < workers.size(); i++)
-        workers[i]->run( // these functions are so small that std::function needs no memory for them
-            "parallel",
-            [&loop, context = &contexts[i]] {
-                CarriedContext carried = std::move(*context);
-                carried.run([&loop] {
-                    loop.work();
-                    callThreadTerminationHooks(true);
-                });
-            },
-            [&loop] { loop.workersDone.signal(); });
+    if (maxAtOnce > 1)
+        loop.takeWorkers(std::min(num, maxAtOnce) - 1, maxAtOnce >= num); // the calls may rely on running together
     loop.work();
-    for (size_t i = 0; i < workers.size(); i++)
-        loop.workersDone.wait();
-    loop.first.throwIfAny();
+    loop.finish();
 }

@@ -62,16 +62,17 @@ void TreeBuilder::end(std::string_view content, bool binary, unsigned flags)
         return open.back().packed->end(content, binary);
     }
     const Open element = std::move(open.back());
-    ElementParts parts;
-    parts.name = std::string_view(names).substr(element.name);
-    parts.attributes = std::string_view(attributes).substr(element.attributes);
-    parts.attributeCount = element.attributeCount;
-    parts.content = content;
-    parts.binary = binary;
-    parts.children = {children.data() + element.children, childCount - element.children};
-    parts.packed = element.packed.get();
-    parts.packedAt = element.packedAt;
-    parts.isEmptyObject = element.isEmptyObject;
+    const ElementParts parts{
+        .name = std::string_view(names).substr(element.name),
+        .attributes = std::string_view(attributes).substr(element.attributes),
+        .attributeCount = element.attributeCount,
+        .content = content,
+        .binary = binary,
+        .children = {children.data() + element.children, childCount - element.children},
+        .packed = element.packed.get(),
+        .packedAt = element.packedAt,
+        .isEmptyObject = element.isEmptyObject,
+    };
 
     childCount = element.children; // the new element owns these children, even if its creation fails
     PTree *made = PTree::create(parts, flags, &room);

@@ -71,7 +71,7 @@ unsigned sumOf(const ByCore<OwnCount> &counts)
 std::atomic<unsigned> indexedRenames{0};
 
 Mutex liveWriters;
-Mutex unpacking; // held while packed children are read or turned into elements
+BriefMutex unpacking; // held while packed children are read or turned into elements
 
 } // namespace
 
@@ -343,20 +343,25 @@ PTree::~PTree()
     countElement(flags, -1);
 }
 
-PTree *PTree::copyOneLevel() const
+PTree *PTree::copyOneLevel(std::string_view newName) const
 {
+    const auto block = keepPacked();
     std::vector<PTree *> references;
-    forEachChild([&references](PTree &child) {
-        references.push_back(linked(&child));
-        return false;
-    });
+    if (children)
+        for (PTree *child : std::span(children->slots, children->used))
+            if (child)
+                references.push_back(linked(child));
     std::string blocks;
     unsigned count = 0;
     forEachAttribute([&](const Attribute &attribute) {
         blocks.append(reinterpret_cast<const char *>(&attribute), attribute.size());
         ++count;
     });
-    ElementParts parts{nameView(), blocks, count, contentView(), holdsBinary(), references};
+    ElementParts parts{newName, blocks, count, contentView(), holdsBinary(), references};
+    if (isMarked(markPacked)) {
+        parts.packed = children->index->packed.get();
+        parts.packedAt = children->index->packedAt;
+    }
     parts.isEmptyObject = isEmptyObject();
     return create(parts, flags);
 }
@@ -651,9 +656,9 @@ PTree::NameIndex *PTree::makeIndex() const
     }
 }
 
-std::optional<LockScope<Mutex>> PTree::keepPacked() const
+std::optional<LockScope<BriefMutex>> PTree::keepPacked() const
 {
-    using Block = std::optional<LockScope<Mutex>>;
+    using Block = std::optional<LockScope<BriefMutex>>;
     return marks.load(std::memory_order_acquire) & markPacked ? Block(std::in_place, unpacking) : Block();
 }
 
@@ -785,7 +790,7 @@ PTree *PTree::unshareChild(PTree *child)
     if (!child->IsShared())
         return child;
     unsigned position = positionOf(child);
-    putInPlace(position, Owned<PTree>(child->copyOneLevel()));
+    putInPlace(position, Owned<PTree>(child->copyOneLevel(child->nameView())));
     return children->slots[position];
 }
 
@@ -846,7 +851,7 @@ Owned<PTree> PTree::withName(Owned<PTree> element, std::string_view newName)
     if (element->nameView() == newName)
         return element;
     if (element->IsShared())
-        element.take(element->copyOneLevel());
+        return Owned<PTree>(element->copyOneLevel(newName));
     element->renameTo(newName);
     return element;
 }

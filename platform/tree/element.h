@@ -150,7 +150,7 @@ public:
     // Replaces the child by a copy that is not shared. The copy has the child's attributes and references to the
     // child's children.
     PTree *unshareChild(PTree *child);
-    PTree *copyOneLevel() const;
+    PTree *copyOneLevel(std::string_view newName) const;
     void setContent(std::string_view bytes, bool asBinary);
 
     PTreeValue value(const char *path) const;
@@ -261,7 +261,7 @@ private:
     }
     void unpackAll();
     // A lock for accesses that need only the children that are elements.
-    std::optional<LockScope<Mutex>> keepPacked() const;
+    std::optional<LockScope<BriefMutex>> keepPacked() const;
     void addPacked(const PackedElements &packed, size_t position);
     void useSlots(size_t room);
     unsigned findNamed(std::string_view wanted) const; // searches only the children that are elements

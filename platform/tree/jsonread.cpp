@@ -268,6 +268,7 @@ public:
         : stream(std::move(input)), target(target), noRoot(options & ptr_noRoot),
           keepsEmptyArrays(options & ptr_keepEmptyArrays), allowsZeros(options & ptr_allowZeros)
     {
+        open.reserve(8); // few texts are nested more deeply
     }
 
     bool advance() override
@@ -313,14 +314,15 @@ private:
     };
     struct Open
     {
+        explicit Open(Kind kind, std::string name = {}) : kind(kind), name(std::move(name)) {}
         Kind kind;
         std::string name; // only for memberItems
         std::string text; // the text of "#value"
         bool hasItems = false;
         bool contentBegun = false;
         bool binary = false;
-        bool isFirstItem = false;            // for objects: whether it is the first item of a member's array
-        std::vector<std::string> lists = {}; // for objects: names of members that are arrays
+        bool isFirstItem = false;       // for objects: whether it is the first item of a member's array
+        std::vector<std::string> lists; // for objects: names of members that are arrays
         // These are only for memberItems.
         bool hasObjects = false, hasNulls = false;
     };
@@ -440,14 +442,14 @@ private:
             if (keepsEmptyArrays)
                 refuseSecondList(name);
             stream.Take();
-            open.push_back({memberItems, std::move(name), {}});
+            open.emplace_back(memberItems, std::move(name));
         } else if (c == '{' || c == '[') {
             if (depth == maxPTreeDepth)
                 throwTooDeep(stream.position());
             stream.Take();
             target.begin(named ? std::string_view(name) : c == '{' ? "__object__" : "__array__");
             ++depth;
-            open.push_back({c == '{' ? object : namelessItems, {}, {}});
+            open.emplace_back(c == '{' ? object : namelessItems);
             open.back().isFirstItem = isFirstItem && c == '{';
             if (c == '[')
                 beginContent();

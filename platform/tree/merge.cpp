@@ -195,6 +195,11 @@ IPropertyTree *createPTree(const char *name, unsigned flags)
     return PTree::create(parts, flags);
 }
 
+IPropertyTree *copyElement(const IPropertyTree &element, const char *name)
+{
+    return PTree::of(&element)->copyOneLevel(name);
+}
+
 IPropertyTree *copyPTree(const IPropertyTree *tree)
 {
     TreeBuilder copy;

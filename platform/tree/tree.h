@@ -234,7 +234,8 @@ void parsePTreePath(PTreePath &out, const char *path); // throws error 3012 if t
 // ---- Making, copying, merging ------------------------------------------------------------------------------------
 
 IPropertyTree *createPTree(const char *name, unsigned flags = ipt_none);
-IPropertyTree *copyPTree(const IPropertyTree *tree); // copies all levels and keeps the flags
+IPropertyTree *copyElement(const IPropertyTree &element, const char *name); // shares the children
+IPropertyTree *copyPTree(const IPropertyTree *tree);                        // copies all levels and keeps the flags
 
 /// Merges `source` into `target`. Attributes and content of the source override those of the target. A child with
 /// "@id", or else with "@name", is merged into the target's child with the same name and key. Any other child is added,

@@ -278,7 +278,7 @@ TEST(Statistics, FiguresOfActivitiesAddUpAsStatisticsDo)
         CRuntimeStatisticCollection others(kinds);
         others.add(StNumAllocations, below(5));
         others.add(StSizeMaxRowSize, below(5000));
-        quick.addRun(run, others);
+        quick.addRun(run, [&](CRuntimeStatisticCollection &total) { total.merge(others); });
         rows += run.rows;
         starts += run.starts;
 

@@ -284,6 +284,7 @@ TEST(Elements, PackedRowsAreElementsForWhoeverAsks)
             return std::to_string(anyName(tree, [](const char *name) { return *name == 'o'; }));
         },
         [](IPropertyTree &tree) { return xmlOf(tree.queryChildNamed("Row")) + xmlOf(&tree); },
+        [](IPropertyTree &tree) { return xmlOf(Owned(copyElement(tree, "copy")).get()) + xmlOf(&tree); },
         [](IPropertyTree &tree) {
             tree.addChild("Row", createPTree("Row"));
             return xmlOf(&tree);
