@@ -227,8 +227,7 @@ void CQuirnServerActivity::doStart(unsigned parentExtractSize, const byte *paren
 
 inline void CQuirnServerActivity::startHelper(const byte *parentExtract)
 {
-    constexpr bool isTimed = false; // this timer only shows whose code is running
-    ActivityTimer running(activityStats, isTimed);
+    const Starting starting(activityStats);
     try {
         ensureCreated();
         basehelper->begin(parentExtract, nullptr);

@@ -285,13 +285,12 @@ private:
     /// default values.
     IColumnProvider *give(PTree &element)
     {
-        const bool hasText = !trimBlanks(element.contentView()).empty();
         bool hasFields = false, isArray = false;
         element.forEachChild([&](PTree &field) {
             isArray = isNamelessJSON(field.nameView());
             return hasFields = true;
         });
-        if (isArray || (hasText && !hasFields))
+        if (isArray || (!hasFields && !trimBlanks(element.contentView()).empty()))
             throwError(MSGAUD_user, errorBadText,
                        "it is a dataset, but one of its values is not a row: send a list of objects, [{...}]");
         row.setRow(&element);

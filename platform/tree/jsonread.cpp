@@ -48,7 +48,8 @@ private:
     }
     bool takesBehindBlanks(char c)
     {
-        at = std::find_if_not(at, end, isBlank);
+        while (at != end && isBlank(*at))
+            ++at;
         if (at == end || *at != c)
             return false;
         ++at;
