@@ -6,6 +6,7 @@
 #include "platform/streams/countedmemory.h"
 #include "platform/streams/rowbatch.h"
 
+#include <algorithm>
 #include <utility>
 
 /// A list whose elements are found by the hashes of their keys. Each element names the next one of its chain, and a
@@ -49,9 +50,16 @@ public:
         constexpr size_t cached = 16384; // smaller tables are there already
         if (chains.size() <= cached)
             return;
-        const auto first = [&](const void *row) { return &chains[chainOf(hash.hash(row))]; };
-        batch.forEach([&](const void *row) { __builtin_prefetch(first(row)); });
-        batch.forEach([&](const void *row) { load(*first(row)); });
+        constexpr size_t atOnce = 16;
+        const uint32_t *firsts[atOnce] = {};
+        size_t number = 0;
+        const auto loadElement = [&](const uint32_t *first) { load(first ? *first : 0); };
+        batch.forEach([&](const void *row) {
+            const uint32_t *&first = firsts[number++ % atOnce];
+            loadElement(first);
+            __builtin_prefetch(first = &chains[chainOf(hash.hash(row))]);
+        });
+        std::for_each(firsts, firsts + atOnce, loadElement);
     }
     /// A search for all elements with a key.
     struct Search
