@@ -1,5 +1,6 @@
 #include "platform/streams/mergejoin.h"
 #include "platform/core/error.h"
+#include "platform/core/keptfailure.h"
 #include "platform/core/runscope.h"
 #include "platform/rowmem/rowmem.h"
 #include "platform/runtime/activities/relational.h"
@@ -25,7 +26,7 @@ public:
     const void *peek()
     {
         if (!next && !ended)
-            take(arrived.length() ? arrived.takeFirst() : stream->nextInputRow());
+            take(arrived.length() ? arrived.takeFirst() : readOn().nextInputRow());
         return next.get();
     }
     /// Returns the next row, which the caller then owns.
@@ -45,7 +46,7 @@ public:
             if (meta && meta->countFields() >= keyFields) {
                 bool wasCompleteMatch = true;
                 const SmartStepExtra extra(SSEFreadAhead, guide);
-                take(stream->nextInputRowGE(key, keyFields, wasCompleteMatch, extra));
+                take(readOn().nextInputRowGE(key, keyFields, wasCompleteMatch, extra));
             } else {
                 next.clear();
             }
@@ -124,17 +125,25 @@ public:
 
 private:
     void ensureFilled(const void *, unsigned, unsigned maximum) override
-    {
-        while (arrived.length() < maximum && !hasAll && stream->isNextHere())
+    try {
+        while (arrived.length() < maximum && !hasAll && !failure && stream->isNextHere())
             if (const void *row = stream->nextInputRow())
                 arrived.append(row);
             else
                 hasAll = true;
+    } catch (...) {
+        failure.keepCurrent();
     }
     bool isComplete() const override { return hasAll; }
     unsigned ordinality() const override { return unsigned(arrived.length()); }
     const void *querySeek(unsigned i) const override { return arrived.item(i); }
 
+    /// Returns the stream if reading it has not failed yet.
+    ISteppedInput &readOn() const
+    {
+        failure.throwIfAny();
+        return *stream;
+    }
     void take(const void *row)
     {
         next.take(row);
@@ -155,6 +164,7 @@ private:
     size32_t keyOffset = 0, keyLength = 0;
     OwnedRow next, last;        // `last` is set only if the order is checked
     quirnmem::RowArray arrived; // the rows after `next`, as far as they were read to guide another input
+    KeptFailure failure;        // comes after these rows
     bool hasAll = false;        // whether no other rows follow
     bool ended = false;
 };

@@ -513,6 +513,7 @@ TEST_F(SortingTest, MergeJoinsTellAgentsWhichKeysTheyNeed)
         bool isNextHere() const override { return reply.size() > 1 || at == values.size(); }
 
         size_t numSent = 0;
+        int failing = -1; // the value that cannot be read
 
     private:
         void ask(const std::set<int> &wanted, bool isEndBehindLast)
@@ -531,6 +532,8 @@ TEST_F(SortingTest, MergeJoinsTellAgentsWhichKeysTheyNeed)
                 return nullptr;
             const int value = reply.front();
             reply.pop_front();
+            if (value == failing)
+                throwError(79, "reading failed");
             return test.numberRow(value);
         }
         std::deque<int> reply;
@@ -577,6 +580,24 @@ TEST_F(SortingTest, MergeJoinsTellAgentsWhichKeysTheyNeed)
         }
     }
     EXPECT_LT(numSent, numRows * 3 / 4);
+
+    // A failure comes when the join gets there, however early the row was read.
+    JoinHelper helper;
+    helper.range = &keys;
+    CSteppingMeta meta;
+    meta.init(&helper, false);
+    Owned<Sent> left(new Sent(*this, {1001, 3001, 4001, 5001})),
+        right(new Sent(*this, {1001, 2001, 2002, 2003, 2004, 3001, 4001, 5001}));
+    left->failing = 5001;
+    left->meta = right->meta = &meta;
+    CAndMergeJoinProcessor processor(helper);
+    processor.addInput(left.get());
+    processor.addInput(right.get());
+    processor.beforeProcessing(nullptr, &allocatorOf(numbers.get()));
+    for (int value : {1001, 3001})
+        EXPECT_EQ(numberOf(OwnedRow(processor.nextRow()).get()), value);
+    EXPECT_EQ(errorOf([&] { processor.nextRow(); }), "79: reading failed");
+    processor.afterProcessing();
 }
 
 TEST_F(SortingTest, LimitedJoinsNarrowByPrefixAndReadOneStreamTwice)
