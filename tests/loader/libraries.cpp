@@ -277,11 +277,13 @@ TEST(OwnCode, IsWhatTheCompilerReadsOfItsAuthor)
               "  #include \"../names.h\"\n/* no code */\n#if ENGINE\nint one;\n#endif\n");
     const std::string source = directory / "queries/one/one.cpp",
                       head = "#include <querylib.h>\n#include <cstddef>\n#include \"one.h\"\n";
+    // GCC translates its warnings. This compiler leaves them out instead.
+    writeFile(directory / "c++", "[ -z \"$LANGUAGE\" ] || set -- \"$@\" -w\nexec c++ \"$@\"\n");
     const auto compile = [&](const std::string &code, const std::string &options) {
         writeFile(source, head + code);
         const std::string loader = directory / "platform/loader";
-        return system((loader + "/tools/compile-query c++ -Wall " + options + " -I" + directory.path + " -I" + loader +
-                       " -o " + source + ".o -c " + source)
+        return system(("LANGUAGE=de " + loader + "/tools/compile-query sh " + directory.path + "/c++ -Wall " + options +
+                       " -I" + directory.path + " -I" + loader + " -o " + source + ".o -c " + source)
                           .c_str()) == 0;
     };
     const auto read = [&](const std::string &code, const std::string &options) {
