@@ -100,6 +100,36 @@ TEST(Splitter, GivesTheRowsBeforeAFailureIfItsInputReturnsSingleRows)
     EXPECT_EQ(read, numRows);
 }
 
+TEST(Splitter, LetsReadersInThatWaitForTheInput)
+{
+    TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"
+                    "<Activity id='3' kind='split' in='2'/><Activity id='4' kind='pull' in='3:0'/>"
+                    "<Activity id='5' kind='workunitwrite' in='4'/><Activity id='6' kind='pull' in='3:1'/>"
+                    "<Activity id='7' kind='workunitwrite' in='6'/>");
+    graph.options().sinkMode = SinkMode::Parallel;
+    graph.rows(1, idLayout, "1").helper(3, [] { return new Split(2); });
+    constexpr unsigned numRows = 1000, mostAhead = 200, mostMs = 5000;
+    std::atomic<unsigned> read[2] = {0, 0}, waitedMs{0};
+    graph.activity(2, through([&](Through &self, IEngineRowStream &) -> const void * {
+                       if (!self.returned)
+                           read[0] = read[1] = 0;
+                       std::this_thread::sleep_for(std::chrono::microseconds(100));
+                       while (self.returned > std::min<unsigned>(read[0], read[1]) + mostAhead && waitedMs < mostMs) {
+                           sleepMs(1);
+                           ++waitedMs;
+                       }
+                       return self.returned < numRows ? self.makeId(++self.returned) : nullptr;
+                   }));
+    for (unsigned i : {0, 1})
+        graph.activity(4 + 2 * i, through([&, i](Through &, IEngineRowStream &input) -> const void * {
+                           while (const quirnmem::OwnedRow row{input.nextRow()})
+                               ++read[i];
+                           return nullptr;
+                       }));
+    EXPECT_EQ(graph.run(), " / ");
+    EXPECT_LT(waitedMs, mostMs) << "a reader waits although there are rows for it";
+}
+
 TEST(Splitter, KeepsNoRowsForOutputsWithoutAReader)
 {
     TestGraph graph("<Activity id='1' kind='inlinetable'/><Activity id='2' kind='pull' in='1'/>"

@@ -17,8 +17,8 @@
 // Positions count the items of the input, which are rows and ends of groups. They begin at 0 at each start. The output
 // that is furthest ahead reads the input, but never further than its consumer asks. `buffer` holds the positions from
 // `tailIdx` to `headIdx`, until all other outputs that still read have passed them. These outputs take their rows from
-// `buffer` in blocks. `latest` holds the items after these, so that an output that reads single rows needs only one
-// lock for each. They are moved to `buffer` when there are enough for a block, or when another output gets there.
+// `buffer` in blocks. `latest` holds the items after these, so that an output that reads single rows need not lock
+// `buffer` for each. They are moved there when there are enough for a block, or when another output gets there.
 //
 // The thread that reads the input works for all outputs. It continues until none of their readers wants more rows.
 //
@@ -177,6 +177,7 @@ private:
     AllReaders allReaders{*this};
     BriefMutex readersLock; // locked after all other locks
 
+    BriefMutex turnLock;  // held by the thread that is the next one to get inputLock
     BriefMutex inputLock; // locked before bufferLock; held while the input is read
     // These are guarded by inputLock, but it is not needed at a start or reset, when nobody reads.
     RowBatch ofInput;          // empty, unless it holds a failure
@@ -223,7 +224,9 @@ bool CQuirnServerThroughSpillActivity::takeMore(OutputAdaptor &output, unsigned 
     if (output.stopped)
         return false;
     if (output.position >= headIdx) {
+        LockScope turn(turnLock); // otherwise the thread that has just read would usually be the next one, too
         LockScope block(inputLock);
+        turn.leave();
         if (output.position == readIdx) {
             readHead(output, std::min(most, blockLength));
             return true;
