@@ -690,6 +690,10 @@ TEST_P(IndexReads, AreSought)
     constexpr uint64_t most = numPeople / stride + 1; // rows that the seeks can make
     EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = most, .keyedLimit = 4 * most}, 0, false), all);
     EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = most}, 0, false, true), all);
+    for (uint64_t limit : {most / 2, most})
+        EXPECT_EQ(seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = limit}, SSEFreadAhead, true),
+                  seek({.filter = {"city=2..20"}, .minAge = 30, .rowLimit = limit}, SSEFreadAhead, false))
+            << "a limit of " << limit;
     EXPECT_EQ(seek({.filter = {"city=10"}, .flags = VIRunfilteredtransform}, SSEFreturnMismatches, false),
               expect([](const Person &p) { return p.city == 10 && p.id % stride == 0; }));
 }

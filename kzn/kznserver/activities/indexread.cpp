@@ -34,7 +34,7 @@ public:
         return row;
     }
     IInputSteppingMeta *querySteppingMeta() override { return stepping.queryOffered(); }
-    bool isNextHere() const override { return remote.isNextHere(); }
+    bool isNextHere() const override { return !isLimited && remote.isNextHere(); }
     void serializeSkipInfo(MemoryBuffer &out, unsigned seekLen, const void *rawSeek, unsigned numFields,
                            const void *seek, const SmartStepExtra &stepExtra) const override;
     void reset() override
@@ -51,8 +51,10 @@ protected:
         stepping.start(readHelper.querySteppedExtra(), chooseNLimit);
         stepping.setDistributed();
         keyedLimit = keyedLimitOf(readHelper);
+        const uint64_t rowLimit = readHelper.getRowLimit();
+        isLimited = rowLimit != NoLimit64 || keyedLimit != NoLimit64;
         if (!paused) // if it is paused, only the index is wanted
-            processAllKeys(readHelper.getRowLimit(), keyedLimit, chooseNLimit);
+            processAllKeys(rowLimit, keyedLimit, chooseNLimit);
     }
     bool processSingleKey(Owned<IKeyManager> keys, bool) override
     {
@@ -99,6 +101,9 @@ private:
 
     IndexStepping stepping;
     std::vector<byte> seekRoom;
+    // Whether a limit counts the returned rows. Then this read and others must not tell each other their next keys: the
+    // number of rows would depend on what has arrived.
+    bool isLimited = false;
     const unsigned maxSeekLookahead; // number of values that a request may have; 0 if only its size is limited
     std::vector<std::unique_ptr<LazyLocalKeyReader>> localReaders;
 };
@@ -109,7 +114,7 @@ void CQuirnServerIndexReadActivity::serializeSkipInfo(MemoryBuffer &out, unsigne
                                                       const SmartStepExtra &stepExtra) const
 {
     out.append(uint16_t(numFields)).append(uint16_t(seekLen)).append(uint16_t(stepExtra.queryFlags()));
-    IMultipleStepSeekInfo *seeks = stepExtra.queryExtraSeeks();
+    IMultipleStepSeekInfo *seeks = isLimited ? nullptr : stepExtra.queryExtraSeeks();
     if (seeks) {
         constexpr unsigned maxBytes = 40000;
         unsigned maximum = maxBytes / seekLen;
