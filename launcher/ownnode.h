@@ -84,6 +84,8 @@ public:
     /// For a node that has this configuration. While it starts, its clients' port may be there first, and would log the
     /// command as a failed request.
     Owned<IPropertyTree> askNewNode(const char *command, unsigned ms) const { return ask(operators, command, ms); }
+    /// Returns whether somebody listens on the port for commands.
+    bool hasCommandPort() const { return bool(connect(operators)); }
 
 private:
     /// `state` is null if no node has answered.

@@ -27,6 +27,7 @@
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -486,13 +487,15 @@ void Service::greet() const
 {
     constexpr unsigned pauseMs = 100, patienceMs = 600000;
     Owned<IPropertyTree> state;
-    for (;; sleepMs(pauseMs)) {
+    for (bool isListening = false;; sleepMs(pauseMs)) {
         const bool isStarting = isAlive(arguments.greeted); // the program that starts a daemon ends when it serves
         state = node.askNewNode("reload", patienceMs);      // its answer names what cannot be served
         if (state)
             break;
         if (!isStarting)
             return;
+        if (std::exchange(isListening, node.hasCommandPort())) // it refuses them, as without a client's certificate
+            break;
     }
     StringArray querySets, examples;
     splitList(options.queryAttribute("@querySets"), ',', querySets, true);
@@ -510,7 +513,8 @@ void Service::greet() const
     Mistakes mistakes;
     if (!arguments.mistakes.empty())
         mistakes.push_back(arguments.mistakes);
-    noteFailures(*state, arguments, {}, mistakes);
+    if (state)
+        noteFailures(*state, arguments, {}, mistakes);
     print(mistakes);
 }
 

@@ -146,3 +146,13 @@ TEST(Pages, ShowConfigurationsThatAllProgramsUnderstand)
     }
     umask(before);
 }
+
+TEST(Configurations, OthersCanPublishWhereOnlyCertainClientsMaySendCommands)
+{
+    const mode_t before = umask(077);
+    Site site({"", YAML::Load("QuirnFarmProcess: [{port: 9876, tls: true, issuer: web, trusted_peers: webserver}]")});
+    umask(before);
+    site.start();
+    ASSERT_FALSE(HasFailure()); // otherwise others would wait for the call that has started the node
+    site.run("quirnpublish", {"libpeople.so"});
+}
