@@ -33,6 +33,7 @@ function(quirn_add_query_library target)
   endforeach()
 
   set(object)
+  set(code)
   if(NOT Q_QUERY) # what the compiler makes of the source has the description, unless there is an XML file beside it
     cmake_path(ABSOLUTE_PATH Q_SOURCES OUTPUT_VARIABLE Q_QUERY)
     cmake_path(REPLACE_EXTENSION Q_QUERY LAST_ONLY xml OUTPUT_VARIABLE beside)
@@ -49,9 +50,10 @@ function(quirn_add_query_library target)
     set_target_properties(${target}.steps PROPERTIES CXX_COMPILER_LAUNCHER "${launcher}" PCH_WARN_INVALID OFF)
     set(object $<TARGET_OBJECTS:${target}.steps>)
     set(Q_SOURCES ${object})
+    set(code ${object}.code)
   endif()
   add_custom_command(OUTPUT ${dir}/resources.cpp
-    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object}
+    COMMAND quirnembed --name ${Q_NAME} --out ${dir} --query ${Q_QUERY} --object ${object} --sources ${code}
             --engine ${PROJECT_SOURCE_DIR} --data ${Q_DATA} --manifest ${Q_MANIFEST}
     DEPENDS quirnembed ${Q_QUERY} ${object} ${Q_DATA} ${manifest_files}
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)

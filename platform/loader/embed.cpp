@@ -144,8 +144,7 @@ std::string embedQuery(const EmbedRequest &request)
     const bool listsSteps = !file.ends_with(".xml");
     Owned<IPropertyTree> workunit(
         compileQueryDescription(file.c_str(), request.name.c_str(), listsSteps ? &steps : nullptr));
-    const bool hasCode = !request.object.empty() && !request.engine.empty();
-    const OwnCode code(hasCode ? readFile(request.object + ".code") : "", request.engine);
+    const OwnCode code(request.sources.empty() ? "" : readFile(request.sources), request.engine);
     if (listsSteps)
         warnings += findSlips(file, request.name, readListedSteps(steps)) +
                     code.findUnused(file, readObjectSection(request.object.c_str(), ".strtab"));
@@ -167,7 +166,7 @@ std::string embedQuery(const EmbedRequest &request)
             throwErrorf(MSGAUD_user, DllErrManifestName, "Invalid name of a manifest file: %s", name.c_str());
         table.add(i + 1, type, name, file);
     }
-    if (hasCode) {
+    if (!request.sources.empty()) {
         const std::string &own = code.getText();
         writeFile(directory / "madefrom", table.getHash() + "\n" + toText(hashBytes64(own.size(), own.data(), 0)));
         table.add(1, "MADEFROM", "", directory / "madefrom");

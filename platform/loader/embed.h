@@ -58,7 +58,8 @@ struct EmbedRequest
     std::vector<ManifestFile> manifest;
     std::string directory; // gets workunit.xml, resources.cpp and madefrom
     std::string object = {};
-    std::string engine = {}; // the folder with the engine's sources, if "OBJECT.code" has what the compiler has read
+    std::string sources = {}; // a file with what the compiler has read, for OwnCode; empty: no "MADEFROM"
+    std::string engine = {};  // the folder with the engine's sources
 };
 /// Returns warnings for the author, a line each.
 std::string embedQuery(const EmbedRequest &request);

@@ -81,8 +81,8 @@ TEST_F(Libraries, HaveOneListOfSteps)
     EXPECT_EQ(errorOfLoading("libwords.so"), "");
     EmbedRequest again{"words", directory / "query.o.cpp", {}, {}, directory / "embedded"};
     again.object = directory / "query.o";
-    again.engine = "/engine";
-    writeFile(directory / "query.o.code", "# 1 \"" + again.description + "\"\n" + readFile(again.description));
+    again.sources = directory / "query.o.code";
+    writeFile(again.sources, "# 1 \"" + again.description + "\"\n" + readFile(again.description));
     EXPECT_THAT(embedQuery(again), testing::HasSubstr("query.o.cpp:3: warning: no step uses Old."));
     writeFile(directory / "query.o.xml", "<Query/>");
     EXPECT_THAT(embedQuery(again), testing::HasSubstr("query.o.cpp has a QUIRN_QUERY. Remove one of the two"));

@@ -1,5 +1,5 @@
 // quirnembed --name NAME --query FILE.xml --out DIR [--data FILE...] [--manifest TYPE FILE ...]
-// quirnembed --name NAME --query FILE.cpp --object FILE.o --engine DIR --out DIR ...
+// quirnembed --name NAME --query FILE.cpp --object FILE.o --sources FILE --engine DIR --out DIR ...
 // Makes the resources of a query library; run by quirn_add_query_library.
 #include "platform/core/caught.h"
 #include "platform/core/error.h"
@@ -24,6 +24,8 @@ static bool readArguments(int argc, char **argv, EmbedRequest &request)
             request.object = argument;
         else if (option == "--out")
             request.directory = argument;
+        else if (option == "--sources")
+            request.sources = argument;
         else if (option == "--engine")
             request.engine = argument;
         else if (option == "--data")
