@@ -70,7 +70,8 @@ inline FileNames getFilesWritten(const IQueryDll &dll)
 /// Returns the name of a query, such as "books" for "lib/libbooks.so".
 inline std::string getQueryName(const std::string &library)
 {
-    return std::filesystem::path(library).stem().string().substr(3);
+    const std::string name = std::filesystem::path(library).stem();
+    return name.starts_with("lib") ? name.substr(3) : name;
 }
 
 /// Throws if the library cannot be loaded, even if its code would end this process, or never return.

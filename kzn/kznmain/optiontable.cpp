@@ -492,7 +492,8 @@ const std::vector<OptionGroup> optionTable = {
          {"@heapRetainMemory", none, Bool, false, any, to(pendingOptions.retainMemory),
           "Keep unused pages of the row memory instead of returning them to the operating system"},
          {"@heapLockMemory", none, Bool, true, any, to(pendingOptions.lockMemory),
-          "Prevent the row memory from being swapped out"},
+          "Prevent the row memory from being swapped out, if the system allows it. The node then keeps unused pages, "
+          "too"},
      }},
     {OptionStep::Elsewhere,
      sameSection,

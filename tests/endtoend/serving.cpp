@@ -32,8 +32,8 @@ protected:
 
     struct Outcome
     {
-        int status;
-        bool hasWritten; // data
+        int status = 0;
+        bool hasWritten = false; // data
         std::string says;
     };
     Outcome serve(std::vector<std::string> more = {})
