@@ -7,6 +7,7 @@
 #include "kzn/kznfile/partlocations.h"
 #include "kzn/kznfile/savedcache.h"
 #include "platform/core/errorof.h"
+#include "platform/core/process.h"
 #include "platform/index/keycache.h"
 #include "platform/observe/hint.h"
 #include "platform/observe/repeated.h"
@@ -22,7 +23,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <unistd.h>
 
 PartVersion getVersion(IPartDescriptor &part)
 {
@@ -503,8 +503,7 @@ uint64_t getSmallIndexSize()
 {
     constexpr unsigned shares = 256;
     static const uint64_t memory = [] {
-        const uint64_t machine = uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
-        const uint64_t container = getContainerMemory();
+        const uint64_t machine = queryMachineMemory(), container = getContainerMemory();
         return container ? std::min(machine, container) : machine;
     }();
     return memory / shares;

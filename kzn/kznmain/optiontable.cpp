@@ -5,6 +5,7 @@
 #include "kzn/kznmain/options.h"
 #include "platform/core/clock.h"
 #include "platform/core/error.h"
+#include "platform/core/process.h"
 #include "platform/environment/nas.h"
 #include "platform/index/keycache.h"
 #include "platform/io/crypt.h"
@@ -20,7 +21,6 @@
 #include "platform/workunit/graphcache.h"
 
 #include <algorithm>
-#include <unistd.h>
 
 // These are targets in the table, so they have to exist before it.
 StartupOptions startupOptions;
@@ -87,7 +87,7 @@ void threadsOfAggregate(OptionValue &value)
 /// Limits a size in MiB to the machine's memory.
 void cacheSize(OptionValue &value)
 {
-    static const int64_t memory = (int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE)) >> 20;
+    static const int64_t memory = int64_t(queryMachineMemory() >> 20);
     keepBelow(value, memory > 0 ? memory : INT32_MAX);
 }
 

@@ -64,14 +64,18 @@ void readDisk(const char *directory, int &sizeGB, int &freeGB)
 
 } // namespace
 
+uint64_t queryMachineMemory()
+{
+    const long pages = sysconf(_SC_PHYS_PAGES);
+    return pages > 0 ? uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) : 0;
+}
+
 void readHardwareInfo(HardwareInfo &info, const char *primaryDirectory, const char *secondaryDirectory)
 {
     info = {};
     info.cpus = int(std::max(sysconf(_SC_NPROCESSORS_ONLN), 0L));
     info.speedMHz = processorMHz();
-    long pages = sysconf(_SC_PHYS_PAGES);
-    if (pages > 0)
-        info.memoryMB = int(uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) >> 20);
+    info.memoryMB = int(queryMachineMemory() >> 20);
     readDisk(primaryDirectory, info.primaryDiskGB, info.primaryFreeGB);
     readDisk(secondaryDirectory, info.secondaryDiskGB, info.secondaryFreeGB);
     info.nic = fastestNetworkMbit();

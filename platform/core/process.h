@@ -38,6 +38,8 @@ const char *queryBuildVersion();
 /// Appends the stack of the calling thread, one frame per line.
 StringBuffer &appendStackReport(StringBuffer &out);
 
+uint64_t queryMachineMemory(); // bytes; 0: unknown
+
 /// Values that are not known are 0.
 struct HardwareInfo
 {

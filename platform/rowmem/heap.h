@@ -300,8 +300,7 @@ public:
     size_t numPages() const { return pagesInUse.load(std::memory_order_relaxed); }
     size_t numHeld() const { return inUse.load(std::memory_order_relaxed) >> pageShift; } // with attached data blocks
     /// Returns whether it holds so little that it never waits for others.
-    bool isShort() const { return numHeld() <= mostOfShortRuns(); }
-    static size_t mostOfShortRuns() { return pageSource().total() / 1024 + 8; } // pages
+    bool isShort() const { return numHeld() <= pageSource().total() / 1024 + 8; }
 
     std::atomic<uint64_t> inUse{0}, peak{0}; // bytes
     std::atomic<bool> tracePeak{false};
